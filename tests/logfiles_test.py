@@ -303,6 +303,20 @@ class Postmortem(unittest.TestCase):
             reset({}, fill)
             self.assertIn(f"last words {number}", members(f"{FOLDER}/AaSysLog_{number}.zip")["runtime_DEFAULT.log.xz"])
 
+    def test_last_words_survive_a_power_cut_on_a_tight_volume(self):
+        printing("print", 4, "last words")
+        kill()
+        subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=10m tight {NODE}/rpram && "
+                       f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+        before = inode(f"{FOLDER}/runtime_DEFAULT.bin")
+        start({})
+        self.assertTrue(wait_for(lambda: inode(f"{FOLDER}/runtime_DEFAULT.bin") not in (None, before)))
+        kill()
+        subprocess.run(f"rm -rf {NODE}/ram/*", shell=True, check=True)
+        start({})
+        self.assertTrue(wait_for(archives))
+        self.assertIn("last words", "".join("".join(members(f"{FOLDER}/{name}").values()) for name in archives()))
+
     def test_master_keeps_the_shutdown_logs_of_its_children(self):
         reset({"ubx.shutdown.log.path": "/rom/ubx", "masternode": 1})
         self.assertEqual({}, snapshot("ubx_*"))

@@ -3,9 +3,10 @@
 // leaves them to the next, which packs them too. When that happens again and again, the logs of the first run
 // and of the newest are kept: the first tells how it began. In the archive, its names begin with "earlier_".
 //
-// The working folder, "syslog_temp", lies on the volume of the logs where that has room for those of this run
-// and of the last, else in "/ram". In it the runtime files wait in "newRun" while they are gathered, then in
-// "lastRun", and in "earlierRun" for the first of several runs.
+// The runtime files never leave the volume of the logs before they are in an archive. In its folder
+// "syslog_temp" they wait in "newRun" while they are gathered, then in "lastRun", and in "earlierRun" for the
+// first of several runs. If the volume has no room for the log of this run beside them, they become text
+// before the start goes on. The archive is filled in "/ram/syslog_temp" if there is still no room.
 #include "Postmortem.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
@@ -93,7 +94,8 @@ private:
     void renameOldStartups();
     std::string waiting(const char* run) const;
     void moveRuntimeToTemp();
-    void archiveInPlace();
+    bool isTight() const;
+    void convertWaiting() const;
     void cleanupRpram();
     void handlePostmortemsTask();
     void handleSystemPostmortemsTask();
@@ -157,7 +159,6 @@ void Postmortem::handlePostmortems()
     moveRuntimeToTemp();
     handleLegacyPostmortems(logFolder_, archives_);
     archives_.removeOldestFiles();
-    archiveInPlace();
     cleanupRpram();
     inBackground<&Postmortem::handlePostmortemsTask>("handlePostmortemsTask");
 }
@@ -165,60 +166,59 @@ void Postmortem::handlePostmortems()
 // The folder in which a run's files wait, with its '/'; empty when there is none.
 std::string Postmortem::waiting(const char* run) const
 {
-    for (const std::string& folder : workFolders_)
-        if (AaFileDirExists((folder + run).c_str()))
-            return folder + run + '/';
-    return {};
+    const std::string folder = workFolders_[0] + run + '/';
+    return AaFileDirExists(folder.c_str()) ? folder : "";
 }
 
 void Postmortem::moveRuntimeToTemp()
 {
     const std::vector<ListedFile> files = listFiles(logFolder_, "runtime_");
-    u64 size = config_.runtimeLogSize;
-    for (const ListedFile& file : files)
-        size += file.size;
-    workFolder_ = workFolders_[aaRoomIn(logFolder_) < size];
     for (const std::string& folder : workFolders_)
         for (const ListedFile& file : listFiles(folder))
             if (contains(file.name, archivePrefix)) // a draft: what is in it still waits
                 removeFile(__func__, file.path);
-    std::string incoming = waiting("newRun"); // of a start that ended in here
-    if (incoming.empty() && !files.empty())
-        incoming = workFolder_ + "newRun/";
-    if (!ensureFolder(__func__, workFolder_) || incoming.empty() || !ensureFolder(__func__, incoming))
-        return;
-    for (const ListedFile& file : files) {
-        const std::string target = incoming + file.name;
-        selfPrint(Inf, "%s: moving runtime file %s -> %s", __func__, file.path.c_str(), target.c_str());
-        moveFile(__func__, file.path, target);
+    const std::string incoming = workFolders_[0] + "newRun/"; // may be there from a start that ended in here
+    if ((!files.empty() || AaFileDirExists(incoming.c_str())) && ensureFolder(__func__, workFolders_[0]) &&
+        ensureFolder(__func__, incoming)) {
+        for (const ListedFile& file : files) {
+            const std::string target = incoming + file.name;
+            selfPrint(Inf, "%s: moving runtime file %s -> %s", __func__, file.path.c_str(), target.c_str());
+            moveFile(__func__, file.path, target);
+        }
+        const std::string last = waiting("lastRun");
+        if (!last.empty() && waiting("earlierRun").empty())
+            renameRun(last, "earlierRun");
+        else if (!last.empty())
+            AaFileRemoveDir(last.c_str());
+        renameRun(incoming, "lastRun");
     }
-    const std::string last = waiting("lastRun");
-    if (!last.empty() && waiting("earlierRun").empty())
-        renameRun(last, "earlierRun");
-    else if (!last.empty())
-        AaFileRemoveDir(last.c_str());
-    renameRun(incoming, "lastRun");
+    if (isTight())
+        convertWaiting();
+    workFolder_ = workFolders_[isTight()];
+    ensureFolder(__func__, workFolder_);
 }
 
-// Runtime files for which the working folder had no room. Their text is small, so it is made where they lie
-// and becomes an archive of its own. The start waits for this.
-void Postmortem::archiveInPlace()
+// Whether the volume of the logs has too little room for the log of this run beside the work on earlier ones.
+bool Postmortem::isTight() const
 {
-    auto isRuntimeFile = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
-    if (std::ranges::none_of(listFiles(logFolder_, "runtime_"), isRuntimeFile))
-        return;
-    CSysLogRingBufferLinux_HandlePostmortemFiles(logFolder_ + '/', config_);
-    for (const ListedFile& file : listFiles(logFolder_, "runtime_"))
-        if (isRuntimeFile(file)) // there was no room for its text, and this run needs its name
-            CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
-    const std::string draft = logFolder_ + "/draft.zip";
-    Zip zip(draft);
-    bool hasText = false;
-    for (const ListedFile& file : listFiles(logFolder_, "runtime_"))
-        if (zip && file.name.ends_with(".log.xz"))
-            hasText |= addToContainer(__func__, zip.get(), file.path);
-    if (zip.close() == 0 && hasText)
-        archives_.take(__func__, draft);
+    u64 size = config_.runtimeLogSize;
+    for (const char* run : {"earlierRun", "lastRun"})
+        for (const ListedFile& file : listFiles(waiting(run)))
+            size += file.size;
+    return aaRoomIn(logFolder_) < size;
+}
+
+// Without the decoder: the start waits for this, and the decoder may hang.
+void Postmortem::convertWaiting() const
+{
+    for (const char* name : {"earlierRun", "lastRun"}) {
+        const std::string run = waiting(name);
+        if (!run.empty() && !isTriedOften(run))
+            convert(run);
+        for (const ListedFile& file : listFiles(run))
+            if (file.name.ends_with(".bin")) // there was no room for its text, and this run needs its room
+                CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
+    }
 }
 
 // Runtime files go even when they could not be moved: this run needs their names and their room.
