@@ -4,7 +4,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from filecalls import FileTest, get, native, put, tool
-from node import run, wait_for
+from node import log, run, wait_for
 from shell import ask
 
 NOISE = os.urandom(300_000)  # more than "/ffs4/" holds
@@ -331,6 +331,38 @@ class Tar(FileTest):
         native("/ffs/in/shut").mkdir()
         unpack(("shut", *folder), ("shut/a", hard, "fixed/link"), ("z",), ("shut/a", *folder), ("shut/a/x",))
         self.assertEqual(["secret"], names("/ffs/out"))
+
+
+    def test_a_backup_returns_through_a_link_to_another_volume(self):
+        put("/ffs/config/x", b"saved")
+        native("/ram/base").mkdir()
+        native("/ram/base/config").symlink_to(native("/ffs/config"))
+        self.assertEqual(0, self.files.tarItems("/ffs/t", "/ram/base", "/ram/base/config/x"))
+        put("/ffs/config/x", b"changed")
+        self.assertEqual((0, b"saved"), (self.files.AaFileTarExtract("/ffs/t", "/ram/base"), get("/ffs/config/x")))
+
+        with tarfile.open(native("/ffs/link"), "w") as tar:
+            member = tarfile.TarInfo("config")
+            member.type, member.linkname = tarfile.SYMTYPE, str(native("/ffs/config"))
+            tar.addfile(member)
+        put("/ffs/config/x", b"changed")
+        self.assertEqual((0, -1), (self.files.AaFileTarExtract("/ffs/link", "/ram/base"), self.files.AaFileTarExtract("/ffs/t", "/ram/base")))
+        self.assertEqual(b"changed", get("/ffs/config/x"))  # an archive's link is no way out for the next
+
+    def test_another_tar_unpacks_where_no_link_is(self):
+        put("/ffs/bin/tar", b"""#!/bin/sh
+case "$*" in *--[a-z]*) exit 1;; esac
+exec %s "$@"
+""" % shutil.which("tar").encode())
+        native("/ffs/bin/tar").chmod(0o755)
+        self.files = self.caller("env", f"PATH={native('/ffs/bin')}:{os.environ['PATH']}")
+        put("/ffs/f")
+        tool("tar", "-cf", native("/ffs/t"), "-C", native("/ffs"), "f")
+        put("/ffs/in/other")
+        self.assertEqual((0, b"text"), (self.files.AaFileTarExtract("/ffs/t", "/ffs/in"), get("/ffs/in/f")))
+        native("/ffs/in/link").symlink_to("other")
+        self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", "/ffs/in"))
+        self.assertTrue(wait_for(lambda: "needs GNU tar" in log()))
 
 
 class Volumes(FileTest):

@@ -1,7 +1,9 @@
 #include "AaFileEnclosure.h"
-#include "AaBase.h"
+#include "AaFileVolumes.h"
+#include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -31,8 +33,38 @@ std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) con
     return errno == ENOENT || errno == ENOTDIR || errno == EINVAL ? std::optional("") : std::nullopt;
 }
 
+// tar gives a link the time of its member, which is not the time of the link's last change.
+static bool cameWithArchive(const std::string& link)
+{
+    struct stat status;
+    return lstat(link.c_str(), &status) != 0 || status.st_mtim.tv_sec != status.st_ctim.tv_sec ||
+           status.st_mtim.tv_nsec != status.st_ctim.tv_nsec;
+}
+
+// The folder on a plain volume that a link leads to without further links, with a "/" at its end; else empty.
+static std::string volumeFolder(const std::string& target)
+{
+    const std::string folder = target.ends_with('/') ? target : target + '/', real = canonical(target);
+    for (SAaFileMountPath* volume : aaFileStdioMountPaths) {
+        char mount[AAFILE_MOUNT_PATH_SIZE] = "";
+        if (volume)
+            aaFileMountPathRead(*volume, mount);
+        if (*mount && folder.starts_with(mount) && real == canonical(mount) + folder.substr(strlen(mount)))
+            return real;
+    }
+    return {};
+}
+
+bool AaFileEnclosure::isInside(const std::string& place) const
+{
+    return !folder_.empty() &&
+           (place.starts_with(folder_) || std::ranges::any_of(linkedFolders_, [&](const std::string& folder) {
+                return place.starts_with(folder);
+            }));
+}
+
 // With a "/" at its end. Empty when the links lead nowhere, or it is uncertain where.
-std::string AaFileEnclosure::resolve(std::string path) const
+std::string AaFileEnclosure::resolve(std::string path)
 {
     static constexpr u32 mostSteps = 256; // an archive may have very many paths that cost much time
     std::string place = folder_;
@@ -56,6 +88,9 @@ std::string AaFileEnclosure::resolve(std::string path) const
             place += step + '/';
             continue;
         }
+        if (!added_.contains(place + step) && !cameWithArchive(place + step))
+            if (const std::string folder = volumeFolder(*target); !folder.empty())
+                linkedFolders_.insert(folder);
         if (target->starts_with('/'))
             place = '/';
         path = *target + '/' + path.substr(std::min(at, path.size()));
@@ -65,7 +100,7 @@ std::string AaFileEnclosure::resolve(std::string path) const
 }
 
 // Where an entry lies that replaces a link of its name. Empty for a name that climbs.
-std::string AaFileEnclosure::placeOf(const std::string& member) const
+std::string AaFileEnclosure::placeOf(const std::string& member)
 {
     if (('/' + member + '/').find("/../") != member.npos)
         return {};

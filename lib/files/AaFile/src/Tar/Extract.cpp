@@ -1,5 +1,6 @@
 // tar itself keeps members with ".." or a leading "/" inside the destination, and those below links of the
-// same archive. But it follows the links that it finds there.
+// same archive. But it follows the links that it finds there. Only where there are some, the archive is
+// listed first, which needs GNU tar; otherwise any tar will do.
 #include "AaDescriptor.h"
 #include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
@@ -65,12 +66,21 @@ std::string takeName(std::string_view& line)
     return name;
 }
 
+// Whether a link may lead out of the folder.
+bool hasWayOut(const std::string& folder)
+{
+    if (folder == "/")
+        return false;
+    std::error_code unread, gone;
+    std::filesystem::recursive_directory_iterator entry(folder, unread);
+    while (entry != end(entry) && !entry->is_symlink(gone))
+        entry.increment(unread);
+    return unread || entry != end(entry);
+}
+
 // Whether every member would lie in the folder, with all links resolved.
 bool staysInside(const char* archive, int input, bool gzip, const std::string& folder)
 {
-    std::error_code unread;
-    if (folder == "/" || std::filesystem::is_empty(folder, unread)) // there is no outside, or no link to it
-        return true;
     AaFileEnclosure enclosure(folder);
     bool isGood = true;
     const auto judge = [&](std::string_view line) {
@@ -91,7 +101,28 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
                           {"tar", "--numeric-owner", "--quoting-style=c", gzip ? "-tvzf" : "-tvf", archive},
                           input,
                           judge};
-    return list.run() && isGood;
+    if (list.run())
+        return isGood;
+    if (TarCommand{"execTarExtractCmd", {"tar", "--version"}}.status() != 0)
+        print.err("%s(): \"%s\" has links, so unpacking into it needs GNU tar!", "execTarExtractCmd",
+                  folder.c_str());
+    return false;
+}
+
+// Unpacks the archive, which is a path, or "-" for the input at its offset.
+bool unpack(const char* function, const std::string& archive, int input, u32 offset, bool gzip,
+            const std::string& folder)
+{
+    const AaFileUnpacking alone(folder);
+    TarCommand command{
+        function, {"tar", gzip ? "-xzf" : "-xf", archive, "-C", folder}, input, nullptr, alone.descriptor()};
+    const auto isAtOffset = [&] { return input < 0 || lseek(input, offset, SEEK_SET) == off_t(offset); };
+    if (hasWayOut(folder)) {
+        if (!isAtOffset() || !staysInside(archive.c_str(), input, gzip, folder))
+            return false;
+        command.words.insert(command.words.begin() + 1, orderOfModes());
+    }
+    return isAtOffset() && command.run();
 }
 
 bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
@@ -100,13 +131,11 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    TarCommand command{__func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", file, "-C", folder}};
     // tar would unpack a compressed archive without being asked to.
-    if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
-        return command.fail(EXIT_FAILURE);
-    const AaFileUnpacking alone(folder);
-    command.lock = alone.descriptor();
-    return staysInside(file.c_str(), -1, gzip, folder) && command.run();
+    const TarCommand test{__func__, {"gzip", "-t", file}};
+    if (!gzip && test.status() == 0)
+        return test.fail(EXIT_FAILURE);
+    return unpack(__func__, file, -1, 0, gzip, folder);
 }
 
 i32 extract(const char* function, const char* archive, const char* destination, bool gzip)
@@ -136,17 +165,9 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    const AaFileUnpacking alone(folder);
     const AaCancelGuard whole;
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
-    return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
-           TarCommand{__func__,
-                      {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", "-", "-C", folder},
-                      input.get(),
-                      nullptr,
-                      alone.descriptor()}
-               .run();
+    return input && unpack(__func__, "-", input.get(), offset, gzip, folder);
 }
 
 bool extractFrom(const char* function, const char* path, const char* destination, u32 offset, bool gzip)
