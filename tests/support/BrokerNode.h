@@ -43,6 +43,16 @@ protected:
         return AaSysMbPublish(&publication);
     }
 
+    // Until it has handled the commands so far. What it has sent stays unread.
+    static void awaitBroker(const TestUser& client)
+    {
+        AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), client.address(), 0);
+        const u16 answer[] = {1, AASYSMB_LOCAL_DATA_GET_RESP_MSG};
+        void* message = AaSysComMsgReceiveSelective(10000000, answer);
+        ASSERT_NE(nullptr, message);
+        AaSysComMsgDestroy(&message);
+    }
+
     // Everything the broker sent on behalf of the commands so far: "receiver<sender:text", numbered by
     // client.
     std::string received(const std::vector<const TestUser*>& clients)

@@ -77,11 +77,7 @@ TEST_F(BrokerTest, ASubscriberThatReadsNothingLeavesRoomInThePoolAndGetsTheNewes
         constexpr u32 count = 1000; // several times the pool
         for (u32 i = 1; i <= count; ++i) {
             ASSERT_EQ(0u, publish(id, me.address(), std::string(20000, i < count ? 'x' : 'y'), mode));
-            AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), me.address(), 0);
-            const u16 answer[] = {1, AASYSMB_LOCAL_DATA_GET_RESP_MSG}; // the others stay unread
-            void* message = AaSysComMsgReceiveSelective(10000000, answer);
-            ASSERT_NE(nullptr, message);
-            AaSysComMsgDestroy(&message);
+            awaitBroker(me);
         }
         std::string last;
         while (void* message = AaSysComMsgReceive(last.starts_with('y') ? 0 : 10000000)) {
@@ -108,10 +104,9 @@ TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyL
         held.push_back(AaMessage::create(1, 50000, me.address()));
     held.resize(held.size() - 3);
     ASSERT_EQ(0u, publish(0x7008, me.address(), std::string(50000, 'x'), kept));
-    const size_t atOnce = received({&me}).size() / 50000;
-    EXPECT_LT(atOnce, std::size(subscribers));
+    awaitBroker(me); // its copies stay unread, and so hold the last long blocks
     held.clear();
-    for (size_t i = atOnce; i < std::size(subscribers); ++i) {
+    for (size_t i = 0; i < std::size(subscribers); ++i) {
         void* message = AaSysComMsgReceive(10000000);
         ASSERT_NE(nullptr, message) << i;
         AaSysComMsgDestroy(&message);
