@@ -62,7 +62,7 @@ class Server(Case):
         last.close()
         self.assertEqual((id, CLOSED), self.node.link_event())
 
-    def test_messages_that_a_lost_peer_never_acknowledged_leave_drop_records(self):
+    def test_messages_that_a_lost_peer_never_got_leave_drop_records(self):
         fence, _ = self.server_route(0x1302FFFF)
         peer, id = self.server_route()
         self.node.send(SOMEBODY, 0x2013)
@@ -76,6 +76,8 @@ class Server(Case):
         dropped = collections.Counter(drop.id for drop in self.node.drops())
         self.assertGreaterEqual(dropped[0x2014], count - received)
         self.assertEqual(0, dropped[0x2013])
+        self.node.send(SOMEBODY, 0x2015)  # nobody is connected now
+        self.assertDropped(0x2015, OUTDATED)
 
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
         peer, id = self.server_route()

@@ -278,6 +278,7 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
                          "receiver=%08X)",
                          route.connectionId, message.id(), u32(AaSysComMsgGetBulkMsgLength(message.get())),
                          message.sender(), message.receiver());
+            Common::recordDrop(message.get());
             return EAaSysComGwStatus_Ok;
         }
     } else if (socket && socket->client &&
