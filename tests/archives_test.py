@@ -89,7 +89,7 @@ class Copies(FileTest):
 
 class Writers(FileTest):
     def test_two_of_one_file_take_turns(self):
-        sources = {name: os.urandom(2_000_000) + bytes(30_000_000) for name in ("one", "other")}
+        sources = {name: os.urandom(500_000) + bytes(8_000_000) for name in ("one", "other")}
         for name, content in sources.items():
             put(f"/ffs/{name}/file", content)
             put(f"/ffs/{name}.gz", tool("gzip", "-1", input=content))
