@@ -2,7 +2,7 @@
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, dialogue
+from courier import LOCAL, Courier, dialogue
 from node import Application, log, run, wait_for
 
 
@@ -55,6 +55,17 @@ class Broker(unittest.TestCase):
                     subscriber.subscribe(id)
             for subscriber in late:
                 self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
+
+    def test_a_new_process_leaves_what_former_owners_of_its_addresses_have_published(self):
+        ids = range(0x7300, 0x7380)
+        with Courier() as publisher:
+            for number, id in enumerate(ids):
+                publisher.order("pose", LOCAL | 0x1701 + number)
+                publisher.publish(id, "kept", mode=1)
+            with Courier() as late:
+                for id in ids:
+                    late.subscribe(id)
+                self.assertEqual(set(ids), {late.receive().id for _ in ids})
 
 
 run()

@@ -99,8 +99,8 @@ void join(TAaSysComCpid cpid)
     print.dbg("%s: waiting on SYSMB local", euName);
     aaConfigAwait(AaConfigMblocalSem);
     print.dbg("%s: SysMb local is online", euName);
-    AaSysMbFlush(mySicad, EAaSysMbFlushMode_Both,
-                 EAaSysMbZone_Any); // what an earlier owner of the CPID has left
+    // Those of the CPID's former owner. What that one has published stays.
+    AaSysMbFlush(mySicad, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any);
     for (const TAaSysComMsgId id : subscribedIds)
         AaSysMbSubscribe(id, mySicad, EAaSysMbSubsMode_All, EAaSysMbZone_Global);
     if (cpid == AACONFIG_SVC_REG_CPID)
@@ -200,7 +200,7 @@ EAaConfigRet AaConfigSvcEeShutdown(void)
         print.inf("%s: Unsubscribe messages of AaConfigSvcReg 0x%08x", __func__, mySicad.load());
         for (const TAaSysComMsgId id : subscribedIds)
             AaSysMbUnsubscribe(id, mySicad, EAaSysMbZone_Global);
-        AaSysMbFlush(mySicad, EAaSysMbFlushMode_Both, EAaSysMbZone_Any);
+        AaSysMbFlush(mySicad, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any);
     } else {
         print.wrn("%s: AaConfigSvcReg not ready after %ums timeout", __func__, patienceMs);
     }
