@@ -145,8 +145,8 @@ class Registry(ConfigTest):
         shell("svc -ur gone 1 1")
         self.becomes(0, known)
         self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0, daemon))  # not heard
-        for nodes in ([FIRST], [FIRST, SECOND]):
-            self.process()("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, len(nodes), *nodes)
+        self.process(SECOND)("forge", *(node << 16 | AACONFIG_SVC_REG_CPID for node in (FIRST, SECOND)),
+                             AACONFIG_SVC_REG_RESEND_PUBLIC_MSG)  # as the broker repeats it
         self.becomes(0, known)
 
     @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
@@ -164,7 +164,7 @@ class Registry(ConfigTest):
 
     @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
     def test_all_hear_what_the_masters_collector_is_told_late(self):
-        process, address = self.process(SECOND), SECOND << 16 | 0x700
+        process, address = self.process(SECOND), 0x1031 << 16 | 0x700
         process("forge", address, FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG,
                 *words(name("told")), 1, 1, GLOBAL, address, 1, 1)
         self.becomes([0, 1, address], process, "find", "told", 1, 1, GLOBAL)

@@ -89,8 +89,6 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
     record.eeId = AaProEeCurrent();
     if (const EAaConfigRet result = registerService(record, Origin::Call))
         return result;
-    if (scope == EAaConfigSvcScope_GLOBAL)
-        noteChange(record);
     return scope == EAaConfigSvcScope_EE || publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, record)
                ? EAaConfigRet_Ok
                : EAaConfigRet_SendFailed;
@@ -109,8 +107,6 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
         print.err("%s: scope %u not allowed", __func__, record->scope);
         return EAaConfigRet_InvalidParameter;
     }
-    if (record->scope == EAaConfigSvcScope_GLOBAL)
-        noteChange(*record);
     record->sicad = record->resend = 0;
     return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, *record) ? EAaConfigRet_Ok
                                                                      : EAaConfigRet_SendFailed;

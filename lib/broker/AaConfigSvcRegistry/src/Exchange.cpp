@@ -5,7 +5,6 @@
 #include "AaSysMb.h"
 #include "Registry.h"
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -20,74 +19,51 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-using Services = std::map<Key, Record>;
-
 TAaSysComSicad collectorOf(TAaSysComNid node)
 {
     return AaSysComSicadGet(AACONFIG_SVC_REG_CPID, node);
 }
 
-class RecentChanges {
+// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
+// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy, until
+// something is lost. Touched by the registry's EU alone.
+class Withdrawals {
 public:
-    explicit RecentChanges(u64 keptAtLeast) : keptAtLeast_(keptAtLeast) {}
-
     void note(const Record& service)
     {
+        constexpr u64 keptAtLeast = 60 * aaSecond;
         constexpr size_t most = 5000;
-        const AaMutexLock lock(mutex_);
-        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast_ || newer_.size() >= most) {
+        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast || newer_.size() >= most) {
             older_ = std::exchange(newer_, {});
             turned_ = now;
         }
-        newer_[keyOf(service)] = service;
+        newer_[keyOf(service)] = service.eeId;
     }
     void forget(const Key& key)
     {
-        const AaMutexLock lock(mutex_);
         older_.erase(key);
         newer_.erase(key);
     }
-    void forgetAll()
-    {
-        const AaMutexLock lock(mutex_);
-        older_.clear();
-        newer_.clear();
-    }
     bool contains(const Record& service)
     {
-        const AaMutexLock lock(mutex_);
-        return std::ranges::any_of(std::array{&older_, &newer_}, [&](const Services* services) {
-            const auto known = services->find(keyOf(service));
-            return known != services->end() && known->second.eeId == service.eeId;
-        });
-    }
-    Services all()
-    {
-        const AaMutexLock lock(mutex_);
-        Services all = newer_;
-        all.insert(older_.begin(), older_.end());
-        return all;
+        const auto isIn = [&](const auto& processes) {
+            const auto known = processes.find(keyOf(service));
+            return known != processes.end() && known->second == service.eeId;
+        };
+        return isIn(older_) || isIn(newer_);
     }
 
 private:
-    const u64 keptAtLeast_;
-    std::mutex mutex_;
-    Services older_, newer_;
+    std::map<Key, u32> older_, newer_; // the process that had offered the service
     u64 turned_ = 0;
 };
+Withdrawals& withdrawals = *new Withdrawals;
 
-// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
-// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy.
-RecentChanges& withdrawals = *new RecentChanges(60 * aaSecond);
-
-// What this process has told all nodes, and in the collector also what its node's processes have withdrawn:
-// it speaks for those that have ended. Some nodes may not have heard it.
-RecentChanges& changes = *new RecentChanges(300 * aaSecond);
-
-// Touched by the registry's EU alone: what it has yet to tell all nodes again, and when it has told the last
-// one, 0 once that has come back. So all processes together are no faster than the brokers.
-Services& changesToTell = *new Services;
-u64 toldAt = 0;
+// Touched by the registry's EU alone: services of this process, or of the collector's node, as another node
+// knows them, and when the last correction was published, 0 once that has come back. So all processes
+// together are no faster than the brokers.
+Records& claims = *new Records;
+u64 correctedAt = 0;
 
 // The processes that have told their node's collector what they offer. Touched by the registry's EU alone.
 std::set<u32>& offerers = *new std::set<u32>;
@@ -103,7 +79,7 @@ std::optional<Record> recordOfAnother(const char* function, const AaMessage& mes
     const auto record = readRecord(message);
     if (!record || message.sender() != mySicad)
         return record;
-    toldAt = 0;
+    correctedAt = 0;
     print.dbg("%s: discard msg published to originator (name '%s', major version '%u', minor version '0x%X')",
               function, record->name, record->majorVersion, record->minorVersion);
     return std::nullopt;
@@ -177,16 +153,13 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    // Another node still knows what a process of this one had offered, and may have missed its withdrawal.
-    if (record->resend && isCollector(mySicad) && !isToldByOwnProcess(message) &&
-        aaSysComIsOwnNode(nodeOf(*record))) {
-        changesToTell[keyOf(*record)] = *record;
+    // A process knows best what it offers, and a node's collector what all its processes offer.
+    if (isOfThisProcess(*record) || (record->resend && isCollector(mySicad) && !isToldByOwnProcess(message) &&
+                                     aaSysComIsOwnNode(nodeOf(*record)))) {
+        claims.push_back(*record);
         return;
     }
-    // This process knows best what it offers, and a node's collector what its processes have withdrawn.
-    if (record->resend &&
-        (isOfThisProcess(*record) ||
-         (isCollector(message.sender()) && (withdrawals.contains(*record) || changes.contains(*record)))))
+    if (record->resend && isCollector(message.sender()) && withdrawals.contains(*record))
         return;
     withdrawals.forget(keyOf(*record));
     if (isToldByOwnProcess(message))
@@ -211,38 +184,34 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     if (!record)
         return;
     withdrawals.note(*record);
-    if (isToldByOwnProcess(message) && record->scope == EAaConfigSvcScope_GLOBAL)
-        changes.note(*record);
     bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
     visitService(keyOf(*record), [&](const Record& known) {
-        isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender());
+        isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender()) &&
+                   !isOfThisProcess(known);
     });
     if (isMeant)
         unRegisterService(*record, Origin::Message);
     tellIfOwn(keyOf(*record)); // the others may have dropped it, or not have taken it
 }
 
-void noteChange(const Record& service)
+// Publishes the present state of the service. Returns false when the claim is right.
+static bool correct(Record claim)
 {
-    changes.note(service);
-}
-
-// As it is now. False when that is the task of another process, which still lives.
-static bool tellChange(const Key& key, Record service)
-{
-    if (service.eeId != AaProEeCurrent() && aaThreadAlive(service.eeId))
-        return false;
-    bool isOffered = false;
-    visitService(key, [&](const Record& known) {
-        isOffered = known.eeId == service.eeId && aaSysComIsOwnNode(nodeOf(known));
+    bool isRight = false, isOffered = false;
+    visitService(keyOf(claim), [&](const Record& known) {
+        if (nodeOf(known) != nodeOf(claim) || known.scope != claim.scope)
+            return;
+        isOffered = true;
+        isRight = known.eeId == claim.eeId && known.sicad == claim.sicad;
+        if (!isRight)
+            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, known);
     });
     if (!isOffered) {
-        service.sicad = 0;
-        service.resend = 1;
-        publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, service);
+        claim.sicad = 0;
+        claim.resend = 1;
+        publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, claim);
     }
-    tellIfOwn(key); // it may have been registered meanwhile
-    return true;
+    return !isRight;
 }
 
 static void withdrawForTheEnded()
@@ -253,17 +222,9 @@ static void withdrawForTheEnded()
         const auto isItsOwn = [=](const Record& service) {
             return service.eeId == process && aaSysComIsOwnNode(nodeOf(service));
         };
-        for (const Record& service : unRegisterServicesIf(isItsOwn)) {
-            noteChange(service);
-            changesToTell[keyOf(service)] = service;
-        }
+        std::ranges::copy(unRegisterServicesIf(isItsOwn), std::back_inserter(claims));
         return true;
     });
-}
-
-void forgetWithdrawals()
-{
-    withdrawals.forgetAll();
 }
 
 void handleSvcRegResendPublicReg(AaMessage& request)
@@ -273,14 +234,16 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         return;
     if (isCollector(asker))
         askCollector(asker);
-    if (asker == masterSvcRegSicad && masterSvcRegLost.exchange(false))
+    const bool isMasters = asker == masterSvcRegSicad; // it comes again after each loss
+    if (isMasters)
+        withdrawals = {};
+    if (isMasters && masterSvcRegLost.exchange(false))
         republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
     else
         resendSvcRegPublicMsgs(asker);
-    // The master asks again after each loss. Each node's collector then checks what this one knows of its
-    // node.
-    if (asker != masterSvcRegSicad || !isCollector(mySicad))
+    if (!isMasters || !isCollector(mySicad))
         return;
+    // What this node knows of others is shown to their collectors.
     std::set<TAaSysComSicad> owners;
     forEachService([&](const Record& service) {
         if (!aaSysComIsOwnNode(nodeOf(service)))
@@ -305,12 +268,10 @@ u32 tellServices()
         lookedAt = now;
         withdrawForTheEnded();
     }
-    while (!changesToTell.empty() && now - toldAt >= aaSecond) {
-        const auto change = changesToTell.extract(changesToTell.begin());
-        if (tellChange(change.key(), change.mapped()))
-            toldAt = now;
-    }
-    if (!untold.empty() || !changesToTell.empty())
+    for (; !claims.empty() && now - correctedAt >= aaSecond; claims.pop_back())
+        if (correct(claims.back()))
+            correctedAt = now;
+    if (!untold.empty() || !claims.empty())
         return pauseUs;
     return offerers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
 }
@@ -320,8 +281,6 @@ void handleNodeList(AaMessage& list)
     if (aaIsForeignNumber(list, list.as<u32>()))
         aaTurnWords(list);
     const u32 count = list.as<u32>();
-    static auto& lastNodes = *new std::vector<TAaSysComNid>;
-    static auto& known = *new std::set<TAaSysComNid>; // all that have ever been there
     char eeName[AAPRO_EE_NAME_LENGTH] = "";
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: node count = %u, eeName %s", __func__, count, eeName);
@@ -332,15 +291,6 @@ void handleNodeList(AaMessage& list)
         nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
         print.dbg("%s: node 0x%04X, eeName %s", __func__, nodes.back(), eeName);
     }
-    const auto isBack = [](TAaSysComNid node) {
-        return known.contains(node) && !std::ranges::count(lastNodes, node);
-    };
-    // One was away, perhaps without knowing it, or the broker has noticed that one has missed something.
-    if (nodes == lastNodes || std::ranges::any_of(nodes, isBack))
-        for (const auto& [key, change] : changes.all())
-            changesToTell[key] = change;
-    known.insert(nodes.begin(), nodes.end());
-    lastNodes = nodes;
     unRegisterServicesIf([&](const Record& service) {
         const bool isGone =
             !aaSysComIsOwnNode(nodeOf(service)) && !std::ranges::count(nodes, nodeOf(service));

@@ -4,10 +4,12 @@
 // process. Registrations and withdrawals are published through the broker, which does not keep them. Who
 // comes later asks: the CE's registry collects its node's services, that of the master node's CE the global
 // ones, and each keeps a request published that a newcomer answers with its own services and the same request
-// (Exchange.cpp). When the broker has noticed that a node has missed something, it publishes its unchanged
-// node list again, and every process tells what it has registered and withdrawn lately. What a process
-// offered that has ended is withdrawn by its node's collector, also when another node's collector shows it
-// such a service after a loss.
+// (Exchange.cpp).
+//
+// After a loss, the broker repeats the kept request to the processes of the node concerned, so they exchange
+// all services with the master's registry again. A service that another node knows is also shown to the
+// process that offers it, or to the collector of its node. Those correct what is outdated on all nodes.
+// What an ended process offered is withdrawn by its node's collector.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
@@ -76,8 +78,6 @@ std::optional<Record> readRecord(const AaMessage& message);
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
-void noteChange(const Record& service); // of a global one, before it is published
-void forgetWithdrawals();               // when later registrations may go unheard
 void handleSvcRegResendPublicReg(AaMessage& request);
 u32 tellServices(); // who has asked, or may have missed them; gives the microseconds until it has to be
                     // called again

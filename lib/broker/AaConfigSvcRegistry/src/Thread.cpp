@@ -34,8 +34,6 @@ void SvcRegSysMbServerOnlineListener(const char*, const void* value, u32 length)
     if (!value || length != sizeof(u32))
         return;
     const u32 online = aaLoad<u32>(value);
-    if (!online)
-        forgetWithdrawals();
     // While this node was away the others have dropped its services, or have started without them.
     if (!SvcRegGlobalReady.exchange(online != 0) && online)
         republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
