@@ -56,14 +56,15 @@ class Stop(unittest.TestCase):
     def test_ordinary_programs_end_as_they_are_written(self):
         works = "receives", "catches", "joins", "awaits", "writes", "is interrupted", "serves", "sleeps", "computes"
         expected = {"stops": (["saved"], 7), "polls": (["saved"], 7), "receives": (["saved"], 7), "works": ([], 0)}
-        applications = {(work, main): Application("ordinary", work, main) for work in works for main in expected}
-        for (_, main), application in applications.items():
-            self.assertEqual("ready", application.line())
-            if main in ("polls", "works"):
-                os.kill(application.pid, signal.SIGTERM)
-        for case, application in applications.items():
-            with self.subTest(case):
-                self.assertEqual(expected[case[1]], application.end())
+        for main, end in expected.items():
+            applications = {work: Application("ordinary", work, main) for work in works}
+            for application in applications.values():
+                self.assertEqual("ready", application.line())
+                if main in ("polls", "works"):
+                    os.kill(application.pid, signal.SIGTERM)
+            for work, application in applications.items():
+                with self.subTest(main=main, work=work):
+                    self.assertEqual(end, application.end())
 
     def test_signals_end_a_process_whose_services_have_stopped(self):
         for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):
@@ -95,9 +96,10 @@ class Stop(unittest.TestCase):
     def test_the_daemon_ends_everybody(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
         outside = Application("stopping", "functions", group=0)
-        for application in (good, stubborn, outside):
+        polling = Application("ordinary", "receives", "polls")
+        for application in (good, stubborn, outside, polling):
             self.assertEqual("ready", application.line())
-        for application in (good, stubborn, outside):  # the daemon waits only for those it has heard of
+        for application in (good, stubborn, outside, polling):  # the daemon waits only for those it has heard of
             self.assertTrue(wait_for(lambda: f"Added EE ( pid = {application.pid}," in log()))
         daemon = int(os.environ["QOX_CE_PID"])
         started = time.monotonic()
@@ -105,9 +107,10 @@ class Stop(unittest.TestCase):
         os.kill(daemon, signal.SIGTERM)
         # On a busy machine the 3 s that they are given may end just behind their functions.
         self.assertEqual([["third", "second", "first"]] * 2, [good.end()[0], outside.end()[0]])
+        self.assertEqual((["saved"], 7), polling.end())
         self.assertEqual(([], -signal.SIGKILL), stubborn.end())
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
-        self.assertLess(time.monotonic() - started, 6 * PATIENCE)
+        self.assertLess(time.monotonic() - started, 10 * PATIENCE)
         self.assertIn("CE shutdown finished", log())
         late = subprocess.run(["stopping", "explicit"], capture_output=True, text=True)
         self.assertEqual(1, late.returncode)

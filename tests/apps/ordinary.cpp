@@ -11,6 +11,7 @@
 #include <functional>
 #include <future>
 #include <map>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -82,12 +83,16 @@ const std::map<std::string, std::function<void()>> works{
 };
 
 std::atomic<pid_t> ids[workers];
+std::mutex results[workers];
 
 void work(const std::function<void()>& once)
 {
+    const int own = working++;
     AaSysComMsgQueueCreate();
-    for (ids[working++] = gettid(); !done;)
+    for (ids[own] = gettid(); !done;) {
+        const std::lock_guard changing(results[own]);
         once();
+    }
 }
 
 // Signal handlers that print, wherever the stop finds their threads.
@@ -127,6 +132,8 @@ int main(int, char** argv)
     done = true;
     for (std::thread& thread : threads)
         thread.join();
+    for (std::mutex& result : results)
+        result.lock();
     say("saved");
     return 7;
 }

@@ -20,6 +20,7 @@
 #include <fcntl.h>
 #include <new>
 #include <unistd.h>
+#include <unwind.h>
 
 namespace AaRtos {
 
@@ -59,7 +60,9 @@ constexpr u32 defaultPoolMegabytes = 4;
 constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-constexpr u64 endOfThreads = aaSecond; // how long a stop waits for threads
+// How long a stop waits for threads, and when it cancels those that have made no call until then. They may
+// have been in a destructor, or writing a file.
+constexpr u64 endOfThreads = aaSecond * 3 / 2, timeToCall = aaSecond;
 constexpr u32 poolFromDevice = 1; // state of the device library's memory
 
 std::atomic<u32> exitingThread{0}; // see exitFollows
@@ -186,8 +189,8 @@ bool threadLives(const Slot& slot)
     return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
-// Wakes the threads that wait for messages: their call ends them. Then cancels the others that have a queue,
-// but for the first one. Where the process ends anyway, those may run on.
+// Wakes the threads that wait for messages: their call ends them. Later cancels the others that have a queue,
+// but not the first one, and none where the process ends anyway.
 void endThreads()
 {
     auto ownSlots = [](auto visit) {
@@ -200,6 +203,7 @@ void endThreads()
         print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
                                u32(slot.euId), slot.euName);
     });
+    const u64 begun = aaNow();
     auto someAreLeft = [&] {
         const std::lock_guard noneCloses(msgQueueCleanupLock);
         bool any = false;
@@ -211,13 +215,13 @@ void endThreads()
             any = true;
             if (waits)
                 sem_post(&slot.wakeUp);
-            else if (int error = cancelThread(id); error != 0)
+            else if (int error = aaNow() < begun + timeToCall ? 0 : cancelThread(id); error != 0)
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
         });
         return any;
     };
-    for (const u64 end = aaNow() + endOfThreads; someAreLeft() && aaNow() < end;)
+    while (someAreLeft() && aaNow() < begun + endOfThreads)
         usleep(1000);
     // What a thread still uses is left to the clean-up that follows the end of the process.
     ownSlots([](u32, Slot& slot) {
@@ -226,6 +230,24 @@ void endThreads()
     });
     if (thisThread.rtosId != 0)
         rtos_core->eus[thisThread.rtosId].zombie = 1;
+}
+
+_Unwind_Reason_Code unwindOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*,
+                             _Unwind_Context*, void*)
+{
+    if (actions & _UA_END_OF_STACK)
+        pthread_exit(nullptr);
+    return _URC_NO_REASON;
+}
+
+// Like pthread_exit(), which aborts the process at the end of a catch (...) that does not rethrow. This one
+// comes here again then, and goes on from there.
+void unwindThread(_Unwind_Reason_Code = _URC_NO_REASON, _Unwind_Exception* = nullptr)
+{
+    static thread_local _Unwind_Exception exception;
+    exception = {};
+    exception.exception_cleanup = unwindThread;
+    _Unwind_ForcedUnwind(&exception, unwindOn, nullptr);
 }
 
 } // namespace
@@ -270,6 +292,7 @@ void endThread()
 {
     awaitExit();
     thisThread.isEnding = true;
+    unwindThread();
     pthread_exit(nullptr);
 }
 

@@ -171,6 +171,8 @@ bool stopEe(Stop stop, const char* eeName, int pid)
         atShutdown.close();
         if (stop == Stop::Process)
             AaRtos::exitFollows();
+        else
+            signals.close();
         stopServices(eeName, pid);
         progress = Progress::ServicesStopped;
     }
@@ -192,28 +194,37 @@ void releaseSignals()
         kill(getpid(), signalTriggered);
 }
 
+// Half a second, or until the test holds or the application itself begins to stop. Returns the number of
+// sleeps.
+int pauseUnless(bool (*test)())
+{
+    int sleeps = 0;
+    for (; sleeps < 50 && progress == Progress::Running && !test(); ++sleeps)
+        usleep(10000);
+    return sleeps;
+}
+
 // A stop of the whole node marks itself first; the application then need not wait to know why it ends. One that
 // ends alone waits the whole 500 ms here, and as long again before its functions run: a SIGTERM takes it a second.
 void waitForCeStop(const char* eeName)
 {
     static constexpr char step[] = "AaStartupQoxEeSigHandler";
-    constexpr int maxSleeps = 50;
     stopLog(LOG_INFO, "%s: Got SIGTERM eeName = %s", step, eeName);
     stopLog(LOG_INFO, "%s: CE shutdown status: %d eeName: %s", step, AaProCeShutdownInProgressGet(), eeName);
-    int sleeps = 0;
-    for (; sleeps < maxSleeps && AaProCeShutdownInProgressGet() == 0; ++sleeps)
-        usleep(10000);
+    const int sleeps = pauseUnless([] { return AaProCeShutdownInProgressGet() != 0; });
     stopLog(LOG_INFO, "%s: CE shutdown status: %d loop: %d eeName: %s", step, AaProCeShutdownInProgressGet(),
             sleeps, eeName);
 }
 
 // Half a second for the mark of a whole node's stop and half a second for what is under way: an application
-// that is ended alone takes a second.
+// that is ended alone takes a second. One that stops its services itself also ends its process.
 u32 waitForSignal(void*)
 {
     static constexpr char step[] = "AaStartupEeShutdownWaitThread";
     print.inf("%s started, waiting for signals", step);
     const int signal = signals.take();
+    if (signal == 0)
+        return 0;
     const int pid = getpid();
     char eeName[AAPRO_EE_NAME_LENGTH] = {};
     AaProEeGetNameCurrent(eeName, sizeof eeName);
@@ -224,14 +235,16 @@ u32 waitForSignal(void*)
         print.inf("%s: Got SIGTERM, pid = %d", step, pid);
         waitForCeStop(eeName);
     }
-    usleep(500000);
+    pauseUnless([] { return false; });
+    if (progress != Progress::Running)
+        return 0;
     const bool stoppedNow = stopEe(keepRunning ? Stop::FunctionsOnly : Stop::Process, eeName, pid);
     if (keepRunning) {
         print.inf("%s: Skip EE termination ( pid = %d, eeName = %s ) and close EE shutdown thread", step, pid,
                   eeName);
         return 0;
     }
-    if (!stoppedNow) // the application was faster, and ends the process when it is ready
+    if (!stoppedNow)
         return 0;
     AaStartupNotifyEeExit();
     stopLog(LOG_INFO, "%s: EE shutdown done - exiting EE, pid = %d, eeName = %s", step, pid, eeName);

@@ -18,7 +18,8 @@ public:
         sem_post(&posted_);
         errno = error;
     }
-    int take()
+    void close() { sem_post(&posted_); }
+    int take() // 0 when closed
     {
         while (sem_wait(&posted_)) {
         }
@@ -26,6 +27,8 @@ public:
             --interrupts_;
             return SIGINT;
         }
+        if (terminations_ == 0)
+            return 0;
         --terminations_;
         return SIGTERM;
     }

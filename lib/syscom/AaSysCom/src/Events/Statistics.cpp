@@ -133,8 +133,8 @@ void AaSysComStatsEnable()
     u32 configurationIsReady = 0;
     AaConfigTagGetU32(aaTagStartupConfigReady, &configurationIsReady);
     TAaProEuId euId;
-    if (!configurationIsReady && AaSysComEuCreateAndStart(&euId, "AaSysComStatsEnableThread",
-                                                          AaSysComStatsEnableThread, 1024, 29, nullptr, 0))
+    if (!configurationIsReady && AaProEuCreateAndStart(&euId, "AaSysComStatsEnableThread",
+                                                       AaSysComStatsEnableThread, 1024, 29, nullptr, 0))
         statisticsPrint.wrn("Failed to start AaSysComStatsEnable thread. Stats will not be enabled.");
 }
 
