@@ -83,20 +83,22 @@ class Frames(unittest.TestCase):
                          struct.unpack_from("=H", courier.ask(BCN_TASK, AASYSTIME_SLAVE_UTC_GET_REQ_MSG))[0])
         self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
 
-    def test_a_slave_follows_its_frame_clock_after_a_stall_and_backwards(self):
+    def test_the_bcn_follows_the_frame_clock_after_a_stall_and_backwards(self):
         courier, wrap = dialogue(self, Courier), 3 * 4096
         self.start_task(self.clocks, "bcn")
-        self.assertEqual(0, self.clocks("task", "slave"))
-        courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
-        self.clocks.process.send_signal(signal.SIGSTOP)
-        time.sleep(1.3)  # frames go on: the number begins anew meanwhile
-        self.clocks.process.send_signal(signal.SIGCONT)
         frame = lambda: struct.unpack("=Q", block()[:8])[0] >> 24
-        self.assertTrue(wait_for(lambda: wrap < frame() < wrap + 4096, 10))
-        before = frame()
-        self.assertEqual(1, self.clocks("back", 3))  # as when the clock is corrected
-        self.assertTrue(wait_for(lambda: frame() > before + 10))
-        self.assertLess(frame(), before + 4000)
+        for task in ("slave", "master"):
+            with self.subTest(task), Clocks() as clocks:
+                self.assertEqual(0, clocks("task", task))
+                courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
+                clocks.process.send_signal(signal.SIGSTOP)
+                time.sleep(1.3)  # frames go on: the number begins anew meanwhile
+                clocks.process.send_signal(signal.SIGCONT)
+                self.assertTrue(wait_for(lambda: wrap < frame() < wrap + 4096, 10))
+                before = frame()
+                self.assertEqual(1, clocks("back", 3))  # as when the clock is corrected
+                self.assertTrue(wait_for(lambda: frame() > before + 10))
+                self.assertLess(frame(), before + 4000)
 
     def test_a_node_answers_before_it_sets_its_zone(self):
         courier = dialogue(self, Courier)

@@ -58,10 +58,10 @@ public:
             return;
         const u64 old = block.refBcn, reference = referenceAt(block, old, sfn);
         if (!block.utcFromOsClock && hasDate(block.utcAtRef)) {
-            const u64 frames = old ? frameOf(reference) - frameOf(old) : 1;
+            const i64 frames = old ? i64(frameOf(reference) - frameOf(old)) : 1;
             if (frames >= 2)
                 bcnPrint.inf("%s(): skipped %d frames)", task, int(frames));
-            advance(block.utcAtRef, frames);
+            advance(block.utcAtRef, u64(frames));
         }
         block.refBcn = reference;
         block.refTicks = AaTicksGet();
@@ -77,7 +77,7 @@ private:
     static u64 referenceAt(Block& block, u64 old, u32 sfn)
     {
         if (block.nodeSynchronised)
-            return bcnOf(wrapsOf(old) + (sfn < sfnOf(old)), sfn);
+            return currentFrame(block, sfn) << positionBits;
         if (old == 0 && !block.masterFrameIrqReceived.exchange(1))
             bcnPrint.inf("%s(): Master mode started.", task);
         return callOnce<AaSysTimeCreateBcnFromSfn>(sfn);
@@ -100,11 +100,10 @@ public:
             callOnce<AaSysTimeSyncCb>();
         }
         const u64 now = AaTicks64Get();
-        const u64 passed = block.refTicks64 ? now - block.refTicks64 : 0;
-        if (passed)
-            measure(passed, sfn, block.refBcn);
+        if (const u64 before = block.refTicks64)
+            measure(now - before, sfn, block.refBcn);
         if (block.refBcn != 0)
-            follow(block, sfn, passed);
+            follow(block, sfn);
         block.refTicks64 = now; // last, see catchUp
     }
 
@@ -115,10 +114,10 @@ public:
     }
 
 private:
-    void follow(Block& block, u32 sfn, u64 ticks)
+    void follow(Block& block, u32 sfn)
     {
         if (sfn != sfnOf(block.refBcn))
-            moveReference(block, sfn, ticks);
+            moveReference(block, sfn);
         if (!std::exchange(isSynchronised_, true)) {
             const u32 next = (sfnOf(block.refBcn) + 1) % sfnCount;
             if (const EAaPEXORet error = AaPEXO_sfn_set(next))
@@ -126,16 +125,9 @@ private:
         }
     }
 
-    // To the frame of that number that is nearest to the elapsed time: this task may have been held up for
-    // many frames, also across a wrap, and the frame clock may have been set back.
-    static void moveReference(Block& block, u32 sfn, u64 ticks)
+    static void moveReference(Block& block, u32 sfn)
     {
-        constexpr u64 frameMs = 10;
-        const u64 old = block.refBcn;
-        const u64 expected =
-            frameOf(old) + AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
-        const i64 nearest = i64(expected) + stepsTo(expected << positionBits, sfn);
-        const u64 frame = u64(nearest < 0 ? nearest + sfnCount : nearest);
+        const u64 old = block.refBcn, frame = currentFrame(block, sfn);
         if (frame / sfnCount > wrapsOf(old))
             bcnPrint.dbg("%s(): incrementing bcnOverSfn = 0x%llx, longFrameNr = 0x%llx, bcnSfn = 0x%llx",
                          task, Long(frame / sfnCount), Long(frameOf(old)), Long(sfnOf(old)));

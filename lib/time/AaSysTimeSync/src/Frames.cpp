@@ -8,6 +8,16 @@ namespace frames {
 
 std::atomic<u32> spuriousSFNIrqs;
 
+u64 currentFrame(const Block& block, u32 sfn)
+{
+    constexpr u64 frameMs = 10;
+    const u64 ticks = block.refTicks64 ? AaTicks64Get() - block.refTicks64 : 0;
+    const u64 due = frameOf(block.refBcn) +
+                    AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
+    const i64 nearest = i64(due) + stepsTo(due << positionBits, sfn);
+    return u64(nearest < 0 ? nearest + sfnCount : nearest);
+}
+
 void advance(SAaTime& time, u64 frames)
 {
     const u64 milliseconds = time.millisecond + 10 * (frames < sfnCount ? frames : 1);

@@ -31,10 +31,6 @@ constexpr i32 stepsTo(u64 bcn, u32 sfn)
 {
     return i32((sfn - sfnOf(bcn) + sfnCount / 2) % sfnCount) - i32(sfnCount / 2);
 }
-constexpr u64 bcnOf(u64 wraps, u32 sfn)
-{
-    return (wraps * sfnCount + sfn) << positionBits;
-}
 constexpr u64 bcnOf(SAaSysTimeBcnWords words)
 {
     return u64(words.high) << 32 | words.low;
@@ -48,6 +44,10 @@ constexpr bool hasDate(const SAaTime& time)
 {
     return time.year && time.month && time.day;
 }
+// The frame that has just begun: of those with the number sfn, the nearest to the time since the last reference.
+// The frame task may have been held up for many frames, and the frame clock may have been set back.
+u64 currentFrame(const Block& block, u32 sfn);
+
 // By that many frames; by one when the count is not believable.
 void advance(SAaTime& time, u64 frames);
 
