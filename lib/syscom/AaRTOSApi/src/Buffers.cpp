@@ -1,5 +1,6 @@
 #include "Buffers.h"
 
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
@@ -71,8 +72,8 @@ Message* newMessage(u32 size, u16 id, bool clean)
         if (thisThread.reportingPool)
             return nullptr;
         rtos_cleanup_zombie_eus(1);
-        u32 ms = 1000;
-        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout() && ms-- != 0)
+        const u64 end = aaNow() + aaSecond;
+        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout() && aaNow() < end)
             usleep(1000);
     }
     if (message == nullptr) {
