@@ -44,8 +44,9 @@ constexpr bool hasDate(const SAaTime& time)
 {
     return time.year && time.month && time.day;
 }
-// The frame that has just begun: of those with the number sfn, the nearest to the time since the last reference.
-// The frame task may have been held up for many frames, and the frame clock may have been set back.
+// The frame that has just begun: of those with the number sfn, the nearest to the time since the last
+// reference. The frame task may have been held up for many frames, and the frame clock may have been set
+// back.
 u64 currentFrame(const Block& block, u32 sfn);
 
 // By that many frames; by one when the count is not believable.
