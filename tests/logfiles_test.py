@@ -303,6 +303,13 @@ class Postmortem(unittest.TestCase):
             reset({}, fill)
             self.assertIn(f"last words {number}", members(f"{FOLDER}/AaSysLog_{number}.zip")["runtime_DEFAULT.log.xz"])
 
+    def test_last_words_survive_where_no_folder_can_be_made(self):
+        printing("print", 4, "last words")
+        reset({}, lambda: subprocess.run(
+            f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs full {NODE}/rpram && cp -a {NODE}/old/* {NODE}/rpram && "
+            f"mount -o remount,nr_inodes=$(($(df --output=iused {NODE}/rpram | tail -1))) {NODE}/rpram", shell=True, check=True))
+        self.assertIn("last words", members(f"{NODE}/ram/pm_1_aasyslogUnrecognized.zip")["runtime_DEFAULT.bin.xz"])
+
     def test_last_words_survive_a_power_cut_on_a_tight_volume(self):
         printing("print", 4, "last words")
         kill()

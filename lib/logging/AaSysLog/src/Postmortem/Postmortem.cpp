@@ -228,6 +228,8 @@ void Postmortem::cleanupRpram()
         if (contains(file.name, archivePrefix) || file.name.starts_with("pm_1_") ||
             file.name.starts_with("pm_2_"))
             continue;
+        if (file.name.starts_with("runtime_")) // no folder could be made for it
+            copyAside(file);
         const i32 result = AaFileRemove(file.path.c_str());
         selfPrint(result == 0 ? Inf : Wrn, "%s: remove  %s status=%d", __func__, file.path.c_str(), result);
     }
