@@ -1,4 +1,4 @@
-/* The types and marks that every header of the library stands on. Usable from C and C++. */
+/* The types and marks that all headers of the library use. Usable from C and C++. */
 #ifndef AA_BASE_H
 #define AA_BASE_H
 
@@ -19,8 +19,8 @@ typedef int64_t i64;
 #define GLO_TRUE 1
 
 /* AA_API marks an exported function or variable, AA_CLASS an exported class, AA_DEFAULT a default argument
-   that C callers have to write out. An argument that takes one of an enumeration's values is a u32, so that
-   C++ callers may pass what they received as a number. */
+   that C callers have to write out. Functions take enumeration values as u32, so that C++ callers can pass a
+   received number without a cast. */
 #ifdef __cplusplus
 #define AA_API extern "C" __attribute__((visibility("default")))
 #define AA_DEFAULT(value) = value

@@ -1,5 +1,5 @@
-// Changing the files that decide who may log in, as root. The account service and the board's device library
-// both do, so all of it is inline. A call that fails leaves the reason in errno.
+// Changes the files that decide who may log in; root only. All of it is inline because both the account
+// service and the board's device library use it. A call that fails leaves the reason in errno.
 #pragma once
 #include "AaDescriptor.h"
 #include <chrono>
@@ -8,10 +8,10 @@
 #include <sys/stat.h>
 #include <thread>
 
-// Keeps other writers off the account files: first the lock of lckpwdf, which the system's programs take,
-// then a record lock on the shadow file itself. lckpwdf is not called: it ends its wait with SIGALRM, which
-// in a process with threads reaches any of them. Both locks belong to their descriptors, so that a look-up
-// that opens and closes the shadow file does not drop them.
+// Locks the account files against other writers: first with the lock of lckpwdf(), which the system's
+// programs take, then with a record lock on the shadow file. lckpwdf() itself ends its wait with SIGALRM,
+// which any thread of the process may get. Both locks belong to their descriptors, so they survive a look-up
+// that opens and closes the shadow file.
 class AaAccountLock {
 public:
     AaAccountLock() : held_(take(all_, "/etc/.pwd.lock", O_CREAT) && take(shadow_, "/etc/shadow", 0)) {}
@@ -19,7 +19,7 @@ public:
     {
         for (const AaDescriptor* file : {&shadow_, &all_})
             if (*file)
-                set(*file, F_UNLCK); // a child forked meanwhile would keep a lock that is only closed
+                set(*file, F_UNLCK); // otherwise a child forked meanwhile would keep the lock
     }
     explicit operator bool() const { return held_; }
 
@@ -34,7 +34,7 @@ private:
         return fcntl(file.get(), F_OFD_SETLK, &whole) == 0;
     }
 
-    // Whoever held the lock before may have put another file in its place.
+    // The previous holder of the lock may have replaced the file.
     static bool isStillAt(const AaDescriptor& file, const char* path)
     {
         struct stat opened, named;
@@ -72,9 +72,9 @@ struct AaFileRights {
 // The step at which the replacement of a file failed.
 enum class AaReplaceFault { None, Create, Write, Owner, Mode, Rename };
 
-// Puts a new file in the place of folder/name, whole or not at all. Unlike aaSafeFileWrite it follows no link
-// and sets the rights that it is told. One writer at a time: the new file has a fixed name, so that what a
-// killed writer left is gone with the next.
+// Replaces folder/name by a new file, completely or not at all. Unlike aaSafeFileWrite, it follows no link
+// and sets the given rights. Only one writer may call it at a time: the new file has a fixed name, so that
+// the next call removes what a killed writer left.
 inline AaReplaceFault aaReplaceFile(const AaDescriptor& folder, const std::string& name,
                                     std::string_view text, const AaFileRights& rights)
 {
@@ -108,7 +108,7 @@ inline AaDescriptor aaOpenFolder(const char* path)
     return AaDescriptor(open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-// A home belongs to its user, who may have linked ".ssh" or the keys file to anything.
+// The user owns the home folder and may have linked ".ssh" or the keys file to any other file.
 inline constexpr char aaKeysFolder[] = ".ssh", aaKeysFile[] = "authorized_keys";
 inline constexpr mode_t aaKeysFolderMode = 0700, aaKeysFileMode = 0600;
 
@@ -120,7 +120,7 @@ inline AaDescriptor aaOpenKeysFolder(const char* home, bool create)
     return AaDescriptor(openat(above.get(), aaKeysFolder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// The keys and their folder become the user's: sshd reads them with that user's rights.
+// The keys and their folder are given to the user, because sshd reads them with that user's rights.
 inline AaReplaceFault aaReplaceKeys(const AaDescriptor& folder, std::string_view keys, uid_t user,
                                     gid_t group)
 {
@@ -131,7 +131,7 @@ inline AaReplaceFault aaReplaceKeys(const AaDescriptor& folder, std::string_view
     return aaReplaceFile(folder, aaKeysFile, keys, {aaKeysFileMode, user, group});
 }
 
-// ENOENT when there were none.
+// Fails with ENOENT if there are no keys.
 inline bool aaRemoveKeys(const char* home)
 {
     const AaDescriptor folder = aaOpenKeysFolder(home, false);

@@ -1,5 +1,5 @@
 #pragma once
 
-// What pthread_atfork does, for good. Its entries go at exit(), and glibc ends a process in which another
-// thread forks just then.
+// Like pthread_atfork, but the handlers are never removed. exit() removes those of pthread_atfork, and glibc
+// then ends the process if another thread forks at that moment.
 int aaAtFork(void (*before)(), void (*inParent)(), void (*inChild)());

@@ -1,4 +1,4 @@
-// Moments of the kernel's clocks in nanoseconds, and as system calls want them.
+// The kernel's clocks in nanoseconds, and as the timespec that system calls take.
 #pragma once
 #include "AaBase.h"
 #include <ctime>
@@ -20,7 +20,7 @@ constexpr timespec aaTimespec(u64 nanoseconds)
 {
     return {time_t(nanoseconds / aaSecond), long(nanoseconds % aaSecond)};
 }
-// When a wait that begins now gives up.
+// The time at which a wait that begins now must give up.
 inline timespec aaDeadline(u32 milliseconds, clockid_t clock = CLOCK_MONOTONIC)
 {
     return aaTimespec(aaNow(clock) + milliseconds * aaMillisecond);

@@ -1,4 +1,4 @@
-// The owner of a file descriptor: it is closed on every way out of the scope, also when the thread ends.
+// Owns a file descriptor and closes it at the end of the scope, also when the thread is cancelled.
 //
 //     AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
 //     if (!file) return errno;
@@ -26,13 +26,13 @@ public:
     int get() const { return descriptor_; }
     int release() { return std::exchange(descriptor_, -1); }
 
-    // For a file that was written: false when the close failed, and errno tells why.
+    // Closes a file that was written. Returns false, with the reason in errno, if that fails.
     bool close()
     {
         const AaCancelGuard cancel;
         return descriptor_ < 0 || ::close(release()) == 0;
     }
-    // Leaves errno as it is.
+    // Keeps errno.
     void reset(int descriptor = -1)
     {
         if (descriptor_ >= 0) {
@@ -47,7 +47,7 @@ private:
     int descriptor_ = -1;
 };
 
-// As poll, through signals, which do not make the wait longer.
+// Like poll, but goes on after signals, without waiting longer in total.
 inline int aaPoll(pollfd* polled, nfds_t count, int milliseconds)
 {
     const u64 begun = aaNow();
@@ -60,7 +60,8 @@ inline int aaPoll(pollfd* polled, nfds_t count, int milliseconds)
     }
 }
 
-// Writes all of it, through signals and short writes. False when that failed, and errno tells why.
+// Writes all of the data, also after signals and short writes. Returns false, with the reason in errno, on
+// failure.
 inline bool aaWriteAll(int descriptor, const void* data, size_t size)
 {
     for (auto* next = static_cast<const char*>(data); size;) {

@@ -1,4 +1,4 @@
-// printf into a string of whatever length it takes.
+// printf into a string of any length.
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>

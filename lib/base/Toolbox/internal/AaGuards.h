@@ -6,8 +6,8 @@
 #include <pthread.h>
 #include <utility>
 
-// Switches cancellation off for a scope: around node-wide locks, prints and allocations. In a signal handler
-// that interrupted a blocking call, its end may be the thread's.
+// Switches cancellation off for a scope: around node-wide locks, prints and allocations. A thread may be
+// cancelled at the end of the scope if a signal handler uses this guard during a blocking call.
 class AaCancelGuard {
 public:
     AaCancelGuard() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
@@ -25,11 +25,11 @@ public:
     explicit AaMutexLock(std::mutex& mutex) : held_(mutex) {}
 
 private:
-    AaCancelGuard cancel_; // first: cancellation returns only after the unlock
+    AaCancelGuard cancel_; // first, so that the mutex is unlocked before cancellation is on again
     std::lock_guard<std::mutex> held_;
 };
 
-// Between two looks at a word that another processor is about to change.
+// Call between two reads of a word that another processor is about to change.
 inline void aaPause()
 {
 #if defined(__x86_64__) || defined(__i386__)
@@ -43,21 +43,21 @@ inline void aaPause()
 // PTHREAD_MUTEX_...
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type);
 
-// What became of a lock call on a shared mutex.
+// The result of locking a shared mutex.
 enum class AaLockResult {
     Locked,    // held
-    OwnerDied, // held and consistent again; the data it protects may be half changed: repair them
-    Failed     // not held (deadlock, time-out, not recoverable); errno tells
+    OwnerDied, // held and consistent again, but the data it protects may be half changed: repair it
+    Failed     // not held (deadlock, time-out, not recoverable); errno has the reason
 };
 
-// Locks a shared mutex; every process-shared mutex of the library is locked here. A dead owner's mutex is
-// made consistent and kept. timeoutMs < 0 waits without limit. A busy mutex is awaited awake for a few
-// microseconds.
+// Locks a shared mutex. All process-shared mutexes of the library are locked here. If the owner died, the
+// mutex is made consistent and stays locked. timeoutMs < 0 waits without limit. A busy mutex is polled for a
+// few microseconds before the thread sleeps.
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs = -1);
-// The same without any waiting: a busy mutex gives Failed and leaves errno as it is.
+// The same without waiting: returns Failed if the mutex is busy, and keeps errno.
 AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex);
 
-// Holds a shared mutex for a scope, with cancellation off. repair runs first when the last owner died.
+// Holds a shared mutex for a scope, with cancellation off. Calls repair first if the last owner died.
 class AaSharedLock {
 public:
     explicit AaSharedLock(pthread_mutex_t* mutex) : AaSharedLock(mutex, [] {}) {}
@@ -81,19 +81,20 @@ public:
     }
 
 private:
-    AaCancelGuard cancel_; // first: cancellation returns only after the unlock
+    AaCancelGuard cancel_; // first, so that the mutex is unlocked before cancellation is on again
     pthread_mutex_t* mutex_;
     AaLockResult result_;
 };
 
-// True while the thread (or, with tid 0, the process) exists. startTime 0 asks for any; otherwise a thread
-// that only inherited the number does not count.
+// True while the thread (with tid 0: the process) exists. If startTime is not 0, a newer thread with the same
+// id does not count.
 bool aaThreadAlive(u32 pid, u32 tid = 0, u64 startTime = 0);
-// Start time of a thread or process in clock ticks since boot, 0 when there is none. A caller without a free
-// descriptor cannot find it out, and must not take the living for dead: then it is AaStartUnknown.
+// The start time of a thread or process in clock ticks since boot, or 0 if it does not exist. AaStartUnknown
+// means that it may exist, but that its start time could not be read, for example because the caller has no
+// free descriptor.
 u64 aaThreadStartTime(u32 pid, u32 tid = 0);
 constexpr u64 AaStartUnknown = ~u64(0);
-// Whether a thread that was noted with the low bits of its start time is the one that exists now.
+// Whether the thread that exists now is the one whose start time was noted. Only the lowest bits were noted.
 constexpr bool aaSameStart(u64 now, u64 noted, u32 bits)
 {
     const u64 mask = (u64(1) << bits) - 1;

@@ -1,6 +1,5 @@
-// Names in folders where every local user may make files, /dev/shm and /tmp: whoever comes first owns the
-// name. Such a folder is sticky, so a name that is ours stays ours until we remove it. Needs no other
-// service.
+// Names in /dev/shm and /tmp, where every local user may create files and the first one owns the name. These
+// folders are sticky, so nobody else can remove a file that is ours. Needs no other service.
 #pragma once
 #include "AaClock.h"
 #include <cerrno>
@@ -16,20 +15,21 @@ inline bool aaIsOwnFile(const struct stat& file)
     return file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid();
 }
 
-// Whether a process of the node may have made it. One that has taken another user's rights keeps the group in
-// which the node shares its objects.
+// Whether a process of the node may have created the file. A process that has taken another user's rights
+// keeps the group in which the node shares its objects.
 inline bool aaIsOfNode(uid_t user, gid_t group)
 {
     return user == 0 || user == getuid() || user == geteuid() || group == getegid();
 }
 
-// Opens what is ours under the name, or creates it; what a stranger has there makes room. open and create
-// tell by true that they succeeded, else by errno why not; create must fail where the name exists. False with
-// errno EPERM: it belongs to a stranger, and this process may not remove it.
+// Opens our own file of this name, or creates it. If the file belongs to another user, it is removed or
+// renamed first. open and create return true on success, otherwise false with the reason in errno; create
+// must fail if the name exists. Returns false with EPERM if the file belongs to another user and this process
+// may not remove it.
 template <class Open, class Create>
 bool aaTakeName(const char* path, Open open, Create create)
 {
-    for (int attempt = 0; attempt < 1000; ++attempt) { // others may be fast, but not each time
+    for (int attempt = 0; attempt < 1000; ++attempt) { // other processes may be faster, but not each time
         struct stat file;
         if (lstat(path, &file) != 0) {
             if (create())
@@ -41,7 +41,7 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != ENOENT)
                 return false;
-        } else if (unlink(path) != 0 && rmdir(path) != 0) { // he may fill it faster than anybody empties it
+        } else if (unlink(path) != 0 && rmdir(path) != 0) { // its owner may keep filling it
             rename(path, (path + ("." + std::to_string(aaNow()))).c_str());
         }
     }
@@ -49,7 +49,7 @@ bool aaTakeName(const char* path, Open open, Create create)
     return false;
 }
 
-// Binds a socket to its name; a former one of the name goes.
+// Binds a socket to its name and removes the name's former socket.
 inline bool aaBindOwnName(int socket, const sockaddr_un& address)
 {
     const auto removeFormer = [&] {

@@ -1,5 +1,5 @@
 // The platform's own R&D parameters: the debug switches of the services, which are the feature ids of their
-// prints, and tuning values. Names and defaults are what other nodes and stored files know.
+// prints, and tuning values. Other nodes and stored files rely on these names and defaults.
 #pragma once
 #include "AaBase.h"
 #include <string_view>
@@ -321,7 +321,7 @@ inline constexpr AaRadParameter aaExternalLogParameters[] = {
     {0x23000C, "PEXO"},
 };
 
-// The key of a parameter, found by the compiler: a name that is not in the tables does not compile.
+// The key of a parameter, found at compile time: a name that is not in the tables does not compile.
 consteval u32 aaRadKey(std::string_view name)
 {
     for (const AaRadParameter& parameter : aaPlatformParameters)

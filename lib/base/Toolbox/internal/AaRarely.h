@@ -1,5 +1,5 @@
-// For a warning about what may happen again and again: the first time at once, then one for all of ten
-// seconds, or of another pause.
+// Limits a warning that may repeat: the first one is printed at once, then one in ten seconds (or another
+// pause) with the number of events since.
 //
 //     if (const u32 count = lost_.count())
 //         print.wrn("%u message(s) lost, the last ...", count, ...);
@@ -9,7 +9,7 @@
 
 class AaRarely {
 public:
-    // How many are to be told now; 0: not yet.
+    // Counts one event. Returns the number of events to report now, or 0 if it is too early.
     u32 count(u64 pause = 10 * aaSecond)
     {
         ++untold_;

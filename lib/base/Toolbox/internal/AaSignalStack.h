@@ -1,6 +1,6 @@
-// A thread's crash leaves a report only when the thread has its own stack for signal handlers, or a stack
-// overflow finds none, and lets the fatal signals through.
+// A thread's crash leaves a report only if the thread lets fatal signals through and has its own stack for
+// signal handlers; after a stack overflow, its normal stack has no room for them.
 #pragma once
 
-// Sees to both for the calling thread; the stack lasts until it ends. Again and again is fine.
+// Prepares the calling thread for this. The stack lasts until the thread ends. May be called repeatedly.
 void aaSignalStackSet();

@@ -1,4 +1,4 @@
-// Tags that several services read or set, and a few others. One that is not here is named in its service.
+// Tags that several services read or set. Tags of a single service are named there.
 #pragma once
 
 inline constexpr char aaTagDaemonOwnNid[] = "qox.daemon.startup.ownnid";

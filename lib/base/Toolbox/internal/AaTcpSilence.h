@@ -1,9 +1,7 @@
-// Notices that a TCP peer went without a word while it owes an answer. The kernel's keep-alive rests then,
-// and its retransmissions go on for a quarter of an hour, with pauses of up to two minutes. Here the peer
-// gets as long as the socket's keep-alive gives one that has nothing to answer: its idle time and its probes.
-// (TCP_USER_TIMEOUT would also end a peer that lives and reads nothing for a while.)
-//
-// Ask after sending, and then every second as long as the answer is Awaited.
+// Detects that a TCP peer vanished while it owes an answer. The kernel then sends no keep-alive probes, and
+// goes on retransmitting for a quarter of an hour, with pauses of up to two minutes. This class waits only as
+// long as the socket's keep-alive would for an idle peer. (TCP_USER_TIMEOUT would also drop a living peer
+// that reads nothing for a while.) Call look() after sending, and then every second while it returns Awaited.
 #pragma once
 #include "AaClock.h"
 #include <algorithm>
@@ -14,7 +12,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// Nothing of the connection stays behind to refuse the next one.
+// Makes close() reset the connection, so that nothing of it remains that could refuse the next one.
 inline void aaTcpResetOnClose(int socket)
 {
     const linger atOnce{.l_onoff = 1, .l_linger = 0};
@@ -23,12 +21,12 @@ inline void aaTcpResetOnClose(int socket)
 
 class AaTcpSilence {
 public:
-    enum Peer { HasAll, Awaited, Lost }; // what was sent
+    enum Peer { HasAll, Awaited, Lost }; // HasAll: the peer has acknowledged everything
 
-    // A lost one's socket has to be closed now.
+    // After Lost, the caller must close the socket.
     Peer look(int socket)
     {
-        int unacknowledged = 0; // bytes, also those that the peer has no room for
+        int unacknowledged = 0; // bytes, including those for which the peer has no room
         tcp_info info{};
         socklen_t size = sizeof info;
         if (ioctl(socket, SIOCOUTQ, &unacknowledged) || unacknowledged <= 0 ||
@@ -36,7 +34,7 @@ public:
             askedAt_ = 0;
             return HasAll;
         }
-        // A peer without room acknowledges nothing, but it answers whenever it is asked for some.
+        // A peer without room acknowledges no data, but it still answers the kernel's window probes.
         const bool owesAnswer =
             info.tcpi_probes > 1 || (info.tcpi_unacked && info.tcpi_last_data_sent < info.tcpi_last_ack_recv);
         const u64 now = aaNow();
@@ -67,15 +65,16 @@ private:
                aaSecond;
     }
 
-    // A peer that returns in time is found soon. Kernels before 6.15 refuse this, and double their pauses on.
+    // Shortens the pauses between retransmissions, so that a peer that comes back in time is noticed soon.
+    // Kernels before 6.15 refuse this option and keep doubling the pauses.
     static void askOften(int socket)
     {
-        constexpr int longestPause = 44; // TCP_RTO_MAX_MS, which not all headers have
-        constexpr u64 triesInTime = 10;  // with more of them the kernel would give up first
+        constexpr int longestPause = 44; // TCP_RTO_MAX_MS, which some headers lack
+        constexpr u64 triesInTime = 10;  // with more, the kernel would give up before us
         constexpr u64 least = aaSecond, most = 120 * aaSecond;
         const int ms = int(std::clamp(patience(socket) / triesInTime, least, most) / aaMillisecond);
         setsockopt(socket, IPPROTO_TCP, longestPause, &ms, sizeof ms);
     }
 
-    u64 askedAt_ = 0; // when the peer was first seen to owe an answer; 0: it does not
+    u64 askedAt_ = 0; // when the peer was first seen to owe an answer; 0 if it owes none
 };

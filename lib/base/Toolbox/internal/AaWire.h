@@ -1,4 +1,4 @@
-// Bytes that come from or go to the outside: big-endian fields and lengths that cannot be believed.
+// Reads and writes data exchanged with the outside: big-endian fields, and lengths that must be checked.
 #pragma once
 #include "AaBase.h"
 #include <bit>
@@ -19,7 +19,7 @@ constexpr u64 aaSwap(u64 v)
     return __builtin_bswap64(v);
 }
 
-// Host order to big-endian and back.
+// Converts between host order and big-endian.
 template <class T>
 constexpr T aaBig(T v)
 {
@@ -31,7 +31,7 @@ constexpr T aaLittle(T v)
     return aaHostIsBigEndian ? aaSwap(v) : v;
 }
 
-// Unaligned fields, in host order and as big-endian bytes.
+// Load and store unaligned fields, in host order or big-endian.
 template <class T>
 T aaLoad(const void* p)
 {
@@ -66,7 +66,7 @@ inline size_t aaTextLength(const void* field, size_t size)
 {
     return strnlen(static_cast<const char*>(field), size);
 }
-// Copies what fits, and always ends it.
+// Copies as much of the text as fits, and always terminates it.
 inline void aaCopyText(char* field, size_t size, const char* text)
 {
     const size_t length = strnlen(text, size - 1);

@@ -17,11 +17,11 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
     pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
     pthread_mutexattr_settype(&attributes, type);
-    // While a real-time thread waits, the holder has its priority: threads in between would keep it from
-    // running.
+    // While a real-time thread waits for the mutex, the holder runs with that thread's priority. Otherwise
+    // threads of medium priority could keep the holder from running.
     pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
     int result = pthread_mutex_init(mutex, &attributes);
-    if (result == ENOTSUP) { // a kernel without it
+    if (result == ENOTSUP) { // a kernel without priority inheritance
         pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_NONE);
         result = pthread_mutex_init(mutex, &attributes);
     }
@@ -29,7 +29,8 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     return result;
 }
 
-// The library's locks are held for less time than a trip through the kernel takes.
+// Polls a busy mutex for a moment. The library's locks are usually held for less time than a system call
+// takes.
 static int lockSoon(pthread_mutex_t* mutex)
 {
     int result = pthread_mutex_trylock(mutex);
@@ -41,11 +42,10 @@ static int lockSoon(pthread_mutex_t* mutex)
     return result;
 }
 
-// Whoever waits for such a mutex in the kernel is handed it there, and until that thread runs it lies idle:
-// one waiter at a busy lock makes everybody else wait there too, and each turn costs a trip through the
-// kernel, on a loaded machine milliseconds. So threads come back a few times first. For real-time threads that
-// is short: only in the kernel does a waiter lend the holder its priority. The others lend nothing and have
-// patience with a holder that has lost its processor.
+// Sleeps and tries again a few times before the thread waits in the kernel. The kernel gives an unlocked
+// mutex to its first waiter, and it stays unused until that thread runs: one waiter would force all later
+// threads to wait in the kernel too, for milliseconds each on a loaded machine. Real-time threads sleep only
+// briefly, because the holder inherits their priority only while they wait in the kernel.
 static int lockAfterNaps(pthread_mutex_t* mutex, i32 timeoutMs)
 {
     constexpr int shortNaps = 5, mostNaps = 100;
@@ -64,20 +64,21 @@ static int lockAfterNaps(pthread_mutex_t* mutex, i32 timeoutMs)
 
 static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = CLOCK_MONOTONIC)
 {
-#ifdef __SANITIZE_THREAD__ // which does not see the call below take the mutex
+#ifdef __SANITIZE_THREAD__ // the sanitizer does not know pthread_mutex_clocklock
     const timespec until = aaDeadline(u32(timeoutMs), CLOCK_REALTIME);
     return pthread_mutex_timedlock(mutex, &until);
 #else
     const timespec until = aaDeadline(u32(timeoutMs), clock);
     const int result = pthread_mutex_clocklock(mutex, clock, &until);
-    // Kernels before 5.14 know only one clock for such mutexes.
+    // Kernels before 5.14 support only CLOCK_REALTIME for these mutexes.
     return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME)
                                                         : result;
 #endif
 }
 
-// While a core is written, the kernel keeps what the process had locked. Its threads run no more, save one that
-// has not noticed yet. Where somebody waits in the kernel already, only that can pass the mutex on.
+// Whether the holder's process is being dumped: the kernel frees its mutexes only when the core is complete.
+// Waits 10 ms first, because one thread may still be running. False if threads wait in the kernel already,
+// because then only the kernel can pass the mutex on.
 static bool isHeldForACore(u32 held)
 {
     if ((held & FUTEX_WAITERS) != 0 || !aaIsCoreWritten(held & FUTEX_TID_MASK))
@@ -88,8 +89,9 @@ static bool isHeldForACore(u32 held)
     return true;
 }
 
-// The kernel does not learn of a mutex that a thread was just taking when a signal handler took others and ended
-// the process (see AaInterruptedLock.h). glibc would end whoever waits for it.
+// Marks the mutex as left by a dead owner if its holder no longer exists. The kernel misses this when a
+// signal handler took other locks and ended the process while the thread was taking this one (see
+// AaInterruptedLock.h). glibc would end the process of a thread that waits for such a mutex.
 static void freeFromTheDead(pthread_mutex_t* mutex)
 {
     int* word = &mutex->__data.__lock;
@@ -114,7 +116,7 @@ AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
     int result = lockSoon(mutex);
     if (result == EBUSY) {
-        const int errnoBefore = errno; // a caller who prints a failure looks at it afterwards
+        const int errnoBefore = errno; // callers print errno after a failed call
         result = lockAfterNaps(mutex, timeoutMs);
         if (result == EBUSY) {
             freeFromTheDead(mutex);
@@ -135,13 +137,13 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
 {
     AaTaskStat stat;
     if (!aaReadTaskStat(pid, tid != 0 ? tid : pid, stat)) {
-        // The kernel itself knows, also when /proc is missing or hides others.
-        if (i32(pid) <= 0) // would be a group
+        // kill() finds out whether it exists, even if /proc is missing or hides other users' processes.
+        if (i32(pid) <= 0) // kill() would take it as a process group
             return 0;
         const int result = tid != 0 ? tgkill(pid_t(pid), pid_t(tid), 0) : kill(pid_t(pid), 0);
         return result == 0 || errno == EPERM ? AaStartUnknown : 0;
     }
-    // A process lives on while its main thread has ended before the others.
+    // A process can live on after its main thread has ended.
     const bool ended = stat.state == 'X' || (stat.state == 'Z' && (tid != 0 || stat.threads <= 1));
     return ended ? 0 : stat.start;
 }

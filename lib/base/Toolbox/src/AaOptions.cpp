@@ -31,7 +31,7 @@ int AaOptions::parse()
 {
     argument = nullptr;
     if (rest_ == nullptr || *rest_ == '\0') {
-        // index counts the words that are in their final place; operands met on the way lie behind them.
+        // index counts the words that are in their final place; operands skipped so far follow them.
         int word = scan_;
         while (word < argc_ && (argv_[word][0] != '-' || argv_[word][1] == '\0'))
             ++word;

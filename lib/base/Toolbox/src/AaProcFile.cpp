@@ -13,7 +13,7 @@
 ssize_t aaReadProcFile(const char* path, char* text, size_t size)
 {
     text[0] = '\0';
-    const AaCancelGuard whole; // a thread that ended inside open() would leave the file open
+    const AaCancelGuard whole; // if the thread were cancelled inside open(), the file would stay open
     const AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
     if (!file)
         return -1;
@@ -31,7 +31,7 @@ bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat)
         std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
     if (aaReadProcFile(path, line) < 0)
         return false;
-    errno = ESRCH; // it ends meanwhile
+    errno = ESRCH; // the thread or process has just ended
     return aaParseTaskStat(line, stat);
 }
 
@@ -40,7 +40,7 @@ bool aaParseTaskStat(const char* line, AaTaskStat& stat)
     const char *name = std::strchr(line, '('), *nameEnd = std::strrchr(line, ')');
     if (!name || nameEnd < name)
         return false;
-    u64 fields[42] = {}; // by their number in the line, from 1; negative ones wrap
+    u64 fields[42] = {}; // indexed by their position in the line, from 1; negative ones wrap
     const char* at = nameEnd + 1;
     for (size_t field = 3; field < std::size(fields) && *at; ++field) {
         at += std::strspn(at, " ");

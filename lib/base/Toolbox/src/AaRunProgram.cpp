@@ -33,21 +33,21 @@ struct Child {
     const char* program;
     char* const* arguments;
     char* const* environment;
-    AaDescriptor files[4]; // for 0 to 3; above 3, so that no target overwrites a source
+    AaDescriptor files[4]; // for the child's 0 to 3; numbered above 3, so that no dup2 overwrites a source
     bool endsWithCaller;
 
     [[noreturn]] void run(pid_t caller, volatile int& error) const;
     pid_t start() const;
 };
 
-// Runs in the memory of the caller's process, so it makes system calls only.
+// Runs in the memory of the caller's process, so it may only make system calls.
 void Child::run(pid_t caller, volatile int& error) const
 {
     struct sigaction standard = {};
     for (int signal = 1; signal < NSIG; ++signal)
         sigaction(signal, &standard, nullptr);
     for (int target = 0; target < 3; ++target)
-        dup2(files[target].get(), target); // fails for what the caller has closed
+        dup2(files[target].get(), target); // fails for descriptors that the caller has closed
     closefrom(dup2(files[3].get(), 3) == 3 ? 4 : 3);
     if (endsWithCaller && (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != caller))
         _exit(EXIT_FAILURE);
@@ -57,14 +57,14 @@ void Child::run(pid_t caller, volatile int& error) const
     _exit(EXIT_FAILURE);
 }
 
-// fork would copy the page tables of all that a process has mapped, which costs the daemon several times as
-// much. posix_spawn cannot make a program end with its caller.
+// Uses vfork: fork would copy the page tables of the whole process, which takes the daemon several times as
+// long. posix_spawn cannot make a program end with its caller.
 pid_t Child::start() const
 {
     const AaCancelGuard whole;
     sigset_t all, former;
     sigfillset(&all);
-    pthread_sigmask(SIG_BLOCK, &all, &former); // a handler would run in both
+    pthread_sigmask(SIG_BLOCK, &all, &former); // a handler would run in both processes
     const pid_t caller = getpid();
     volatile int error = 0;
     const pid_t pid = vfork();

@@ -14,7 +14,8 @@ static std::string folderOf(const std::string& path)
     return slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// A new file is named after its thread, so that the next writer can clear away what a killed one left.
+// Creates the new file. Its name contains the id of the writing thread, so that the next writer can remove
+// the file of a killed one.
 static int openNew(const std::string& target, std::string& path)
 {
     const std::string prefix = target + ".new-";
@@ -57,7 +58,7 @@ static int writeInPlace(const std::string& path, std::string_view content)
     int fd = open(path.c_str(), O_WRONLY | O_CLOEXEC);
     if (fd < 0)
         return errno;
-    // Room first, so that a full disk is told before anything of the old content is gone.
+    // Reserve the space first, so that a full disk is reported before any old content is overwritten.
     struct stat present;
     int error = 0;
     if (fstat(fd, &present) == 0 && S_ISREG(present.st_mode) && off_t(content.size()) > present.st_size) {
@@ -74,7 +75,7 @@ static int writeInPlace(const std::string& path, std::string_view content)
 
 int aaSafeFileWrite(const std::string& path, std::string_view content, const AaSafeFileOwner& owner)
 {
-    // A link is followed, so that its target is replaced and the link stays.
+    // Follow a link, so that its target is replaced and the link stays.
     std::string target = path;
     if (char* real = realpath(path.c_str(), nullptr)) {
         target = real;
@@ -94,8 +95,8 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     if (error == 0) {
         uid_t uid = exists ? present.st_uid : uid_t(-1);
         gid_t gid = exists ? present.st_gid : owner.group;
-        // Without the right to give the file away it stays ours; the group matters more, so it is tried
-        // alone.
+        // Without the right to change the owner, the file stays ours. The group matters more, so it is then
+        // set alone.
         if (fchown(fd, uid, gid) != 0 && fchown(fd, uid_t(-1), gid) != 0 && !exists)
             error = errno;
         if (error == 0 && fchmod(fd, exists ? present.st_mode & 07777 : owner.mode) != 0)
@@ -119,7 +120,7 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
 int aaSafeFileRead(const std::string& path, std::string& content, size_t limit)
 {
     content.clear();
-    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a FIFO would hold the caller here
+    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // opening a FIFO would block
     if (fd < 0)
         return errno;
     struct stat present;

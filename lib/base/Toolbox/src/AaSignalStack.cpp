@@ -12,7 +12,7 @@ public:
             return;
         stack_t off{};
         off.ss_flags = SS_DISABLE;
-        if (sigaltstack(&off, nullptr) == 0) // a handler that calls exit() still runs on it
+        if (sigaltstack(&off, nullptr) == 0) // fails while a handler that called exit() uses it
             munmap(memory_, size);
     }
     void set()
@@ -21,7 +21,7 @@ public:
             return;
         stack_t present{};
         if (sigaltstack(nullptr, &present) == 0 && !(present.ss_flags & SS_DISABLE))
-            return; // somebody else's, for example a sanitizer's
+            return; // another library's stack, for example a sanitizer's
         void* memory =
             mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (memory == MAP_FAILED)
@@ -36,7 +36,7 @@ public:
     }
 
 private:
-    static constexpr size_t size = 128 * 1024; // touched by a crash only
+    static constexpr size_t size = 128 * 1024; // no memory is used for it until a crash
     void* memory_ = nullptr;
 };
 } // namespace

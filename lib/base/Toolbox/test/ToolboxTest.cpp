@@ -104,7 +104,7 @@ TEST(Toolbox, APollEndsInTimeAmongSignals)
     pollfd input{ends[0], POLLIN, 0};
     signal(SIGALRM, [](int) {});
     ualarm(1000, 1000);
-    EXPECT_EQ(0, aaPoll(&input, 1, 50)); // for ever, if each signal began it anew
+    EXPECT_EQ(0, aaPoll(&input, 1, 50)); // the wait would never end if each signal restarted it
     EXPECT_EQ(1, write(ends[1], "x", 1));
     EXPECT_EQ(1, aaPoll(&input, 1, -1));
     ualarm(0, 0);
