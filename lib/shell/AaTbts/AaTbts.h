@@ -26,11 +26,11 @@ typedef void (*TAaTbtsSubsystemFunction)(CTbtsSubsystem* subsystem);
 typedef void (*TAaTbtsTestcaseFunction)(CTbtsTestCase* testcase);
 typedef CTbtsTestCase* (*TAaTbtsTestcaseConstructor)(void);
 
-/* What a start does while the test runs already. */
+/* What happens when a test is started that already runs. */
 typedef enum ETbtsInstanceType {
-    ETbtsInstanceType_Single = 1,    /* it is refused; the default */
-    ETbtsInstanceType_Singleton = 2, /* the running test is sent the new parameters */
-    ETbtsInstanceType_Multiple = 3   /* another one runs */
+    ETbtsInstanceType_Single = 1,    /* the start is refused; the default */
+    ETbtsInstanceType_Singleton = 2, /* the running test receives the new parameters */
+    ETbtsInstanceType_Multiple = 3   /* another instance runs */
 } ETbtsInstanceType;
 
 /* Registration. Names have at most 47 characters. */
@@ -46,8 +46,7 @@ AA_API void AaTbtsTestcaseSetBrief2(CTbtsTestCase* testcase, const char* brief);
 AA_API void AaTbtsTestcaseSetInstanceType2(CTbtsTestCase* testcase, u32 type);
 AA_API void AaTbtsTestcaseSetProcessProperties2(CTbtsTestCase* testcase, u32 first, u32 second);
 
-/* Calls of a running test. Another thread may make them while exactly one test runs. Status 1 is the good
- * one. */
+/* For running tests. Another thread may call these while exactly one test runs. Status 1 means success. */
 AA_API void* AaTbtsTestcaseGetParametersPtr(void);
 AA_API u32 AaTbtsTestcaseGetParametersSize(void);
 AA_API u32 AaTbtsTestcaseGetSicAddress(void); /* the running id */
@@ -59,17 +58,18 @@ AA_API void AaTbtsTestcaseTracePrint(const char* format, ...) AA_PRINTF(1, 2);
 AA_API void AaTbtsTestcaseTraceDump(u32 length, const void* data);
 AA_API void AaTbtsTestcaseTraceComplete(u32 percent);
 
-/* A running test starts another one, at its own service for target 0: that one's running id, or 0. Parameters
-   and result data travel as they lie: tests on nodes of both byte orders agree on one for the numbers in
-   them. */
+/* Starts another test from a running one. targetService 0 means this process's own service. Returns the
+   running id of the new test, or 0. Parameters and result data are sent unchanged: tests on nodes with
+   different byte orders must agree on one. */
 AA_API u32 AaTbtsTestControlStart(u32 targetService, const char* subsystem, const char* testcase,
                                   u32 parameterSize, const void* parameters);
 AA_API void AaTbtsTestControlStop(u32 runningId);
-/* Where the result data begin in the payload of a TBTS_TEST_RESULT_IND_MSG. */
+/* Returns the start of the result data in the payload of a TBTS_TEST_RESULT_IND_MSG. */
 AA_API void* CTbtsTestControl_GetResultData(void* resultIndication);
 
-/* Starts a test (NULL: one of the own name) on another board, with the 16 bytes of record as parameters.
-   Bytes 14 and 15 of it are that node when its second u32 is not 0, else bytes 12 and 13. */
+/* Starts a test on another board; testcase NULL means the caller's name. The 16 bytes of record are its
+   parameters. Bytes 14 and 15 name the node if the second u32 of record is not 0, otherwise bytes 12 and
+   13. */
 AA_API u32 AaTbtsMultiboard_slavestart(const void* record, const char* subsystem, const char* testcase);
 typedef enum ETbtsSlaveResult {
     ETbtsSlaveResult_Success = 0,
@@ -81,10 +81,10 @@ typedef enum ETbtsSlaveResult {
 AA_API u32 AaTbtsMultiboard_wait_slave_result(u32 runningId, u32 timeoutUs);
 
 AA_API u16 AaTbtsServiceGetCpid(void);
-/* Starts the service at its usual CPID, in a process where it doesn't run. */
+/* Starts the service at its usual CPID, in a process in which it doesn't run. */
 AA_API void AaTbtsServiceInitialize(u32 priority);
 
-/* Start and stop, called by the start-up service only. */
+/* Start and stop; only the start-up service calls these. */
 AA_API void AaTbtsInitCe(void);
 AA_API void AaTbtsInitEe(void);
 AA_API void AaTbtsExitEe(void);

@@ -4,8 +4,8 @@
 
 #include "AaBase.h"
 
-/* Of the process that was started last, or of the daemon once that has gone; the tag
-   "qox.service.aatbts.cpid" gives a process another. */
+/* The address of the service. The process that was started last has it; when that process ends, the daemon
+   gets it back. The tag "qox.service.aatbts.cpid" gives a process another address. */
 #define AATBTS_CPID 0x632
 #define AATBTS_CPID_DEPRECATED 0x4B8
 #define AATBTS_MAX_TESTCASE_NAME_LENGTH 47
@@ -14,7 +14,7 @@
 #define TBTS_START_TEST_RESP_MSG 0xFF01          /* STbtsStartTestResp, after the validation */
 #define TBTS_STOP_TEST_REQ_MSG 0xFF02            /* u32 running id */
 #define TBTS_STOP_TEST_RESP_MSG 0xFF03           /* STbtsTestValue: 0 handed to the test, 1 no such test */
-#define TBTS_STOP_TEST_IND_MSG 0xFF04            /* to the test, which has to end by itself */
+#define TBTS_STOP_TEST_IND_MSG 0xFF04            /* sent to the test, which has to end by itself */
 #define TBTS_TEST_TRACE_IND_MSG 0xFF05           /* STbtsTestValue: length; then the text and a NUL */
 #define TBTS_TEST_COMPLETE_IND_MSG 0xFF06        /* STbtsTestValue: percent */
 #define TBTS_TEST_RESULT_IND_MSG 0xFF07          /* STbtsTestResultInd */
@@ -79,19 +79,19 @@ typedef struct STbtsStartInternalTestReq {
 } STbtsStartInternalTestReq;
 
 typedef struct STbtsTestcaseListReq {
-    u32 tag; /* comes back in the answers */
+    u32 tag; /* is copied to the answers */
     char subsystem[48];
 } STbtsTestcaseListReq;
 
 typedef struct STbtsListResp {
     u32 tag;
-    u32 count; /* of the indications that follow */
+    u32 count; /* the number of indications that follow */
 } STbtsListResp;
 
 typedef struct STbtsListInd {
     u32 tag;
     char name[48];
-    u32 briefLength; /* with its NUL; the brief and 4 spare bytes follow */
+    u32 briefLength; /* with its NUL; the brief and 4 unused bytes follow */
 } STbtsListInd;
 
 #endif

@@ -1,4 +1,4 @@
-/* Lets a test host take part in the messages of a node, by TCP. */
+/* Connects a test host to a node's messages by TCP. */
 #ifndef AA_TEST_PORT_H
 #define AA_TEST_PORT_H
 
@@ -8,43 +8,43 @@ typedef enum EAaTestPortRet {
     EAaTestPortRet_Ok = 0,
     EAaTestPortRet_Error = 1,
     EAaTestPortRet_InvalidParameter = 2,
-    EAaTestPortRet_Rejected = 3 /* the name is taken, or there are too many */
+    EAaTestPortRet_Rejected = 3 /* the name is taken, or there are too many instances */
 } EAaTestPortRet;
 
-/* A server takes one tool at a time. The stream is whole messages, each its 16-byte big-endian header and its
-   payload: what the tool sends enters the node with cpid as sender, what is sent to cpid goes to the tool.
-   There is no login. A new server listens, but accepts only once it is started. NULL after a failure. */
+/* A server serves one tool at a time. The stream is whole messages: a 16-byte big-endian header and the
+   payload. What the tool sends enters the node with cpid as sender; what is sent to cpid goes to the tool.
+   There is no login. Tools are accepted only after AaTestPortStart. Returns NULL after a failure. */
 typedef void* TAaTestPortInstance;
 AA_API TAaTestPortInstance AaTestPortCreateTcp(const char* name, u32 cpid, u32 port, u32 priorityRx,
                                                u32 priorityTx);
-/* With an outgoing buffer of up to 2048000 bytes. */
+/* Like AaTestPortCreateTcp, with an outgoing buffer of up to 2048000 bytes. */
 AA_API TAaTestPortInstance AaTestPortCreateTcpLargeBuffer(const char* name, u32 cpid, u32 port,
                                                           u32 priorityRx, u32 priorityTx, u32 bufferSize);
 AA_API EAaTestPortRet AaTestPortStart(TAaTestPortInstance instance);
-AA_API EAaTestPortRet AaTestPortHalt(TAaTestPortInstance instance); /* a tool that is connected stays so */
-/* Connection, port and name are given up shortly after the call. */
+AA_API EAaTestPortRet AaTestPortHalt(TAaTestPortInstance instance); /* a connected tool stays connected */
+/* The connection, the port and the name become free shortly after the call. */
 AA_API EAaTestPortRet AaTestPortDelete(TAaTestPortInstance instance);
-AA_API EAaTestPortRet AaTestPortStop(TAaTestPortInstance instance); /* the same; fails for NULL only */
+AA_API EAaTestPortRet AaTestPortStop(TAaTestPortInstance instance); /* deletes, too; fails only for NULL */
 
-/* A stream format of the tool's own, for the connections from now on. Receive takes bytes as they come; after
-   a result other than 0, and at both ends of a connection, reset is called. Transmit writes a message, which
-   stays the caller's, to one piece from AaTestPortParserAllocTx and gives 0. */
+/* Sets the tool's own stream format for future connections. receive gets the bytes as they arrive. transmit
+   writes one message to a piece from AaTestPortParserAllocTx and returns 0; it must not free the message.
+   reset is called when another result is returned, and at the start and the end of a connection. */
 typedef i64 (*TAaTestPortParserRx)(void* context, u32 length, const void* bytes);
 typedef i64 (*TAaTestPortParserTx)(void* context, void** message);
 typedef void (*TAaTestPortParserReset)(void* context);
 AA_API EAaTestPortRet AaTestPortParserSetup(TAaTestPortInstance instance, void* context,
                                             TAaTestPortParserRx receive, TAaTestPortParserTx transmit,
                                             TAaTestPortParserReset reset);
-AA_API void* AaTestPortParserAllocTx(TAaTestPortInstance instance, u32 size); /* NULL: no room */
+AA_API void* AaTestPortParserAllocTx(TAaTestPortInstance instance, u32 size); /* returns NULL without room */
 
-/* A client keeps a connection to a remote server up and streams to it the payloads of what is sent to *cpid.
-   A statusReceiver other than 0 gets AATESTPORT_CLIENT_STATUS_IND_MSG. */
+/* A client keeps a connection to a remote server and streams the payloads of messages sent to *cpid. If
+   statusReceiver is not 0, it gets AATESTPORT_CLIENT_STATUS_IND_MSG. */
 typedef enum EAaTestPortIpVersion {
     EAaTestPortIpVersion_4 = 1,
     EAaTestPortIpVersion_6 = 2
 } EAaTestPortIpVersion;
 typedef struct SAaTestPortClientSockOpts {
-    u32 tcpMaxSegSize; /* 0: not set; else at least 88 */
+    u32 tcpMaxSegSize; /* 0: the system's default; otherwise at least 88 */
 } SAaTestPortClientSockOpts;
 AA_API void AaTestPortClientSockOptsInit(SAaTestPortClientSockOpts* options);
 AA_API EAaTestPortRet AaTestPortClientCreate(const char* name, u16* cpid, u32 ipVersion, u32 localPort,
@@ -53,7 +53,7 @@ AA_API EAaTestPortRet AaTestPortClientCreate(const char* name, u16* cpid, u32 ip
 AA_API EAaTestPortRet AaTestPortCreateTraceTcpClientExt(const char* name, u16* cpid, u32 ipVersion,
                                                         u32 localPort, const char* localIp, u32 remotePort,
                                                         const char* remoteIp, u32 statusReceiver);
-/* Only a started client reports that it is connected; a halted one streams all the same. */
+/* Only a started client reports that it is connected. A halted one still streams. */
 AA_API EAaTestPortRet AaTestPortStartTraceTcpClientExt(const char* name);
 AA_API EAaTestPortRet AaTestPortHaltTraceTcpClientExt(const char* name);
 AA_API EAaTestPortRet AaTestPortDeleteTraceTcpClientExt(const char* name);
@@ -61,8 +61,8 @@ AA_API u32 aaTestPortIsClientUsedExt(const char* name);
 AA_API u32 aaTestPortIsClientActiveExt(const char* name);
 AA_API u32 aaTestPortIsClientDeletedExt(const char* name);
 
-/* For a program that reads a stream of whole messages from a socket of its own: they enter the node as a
-   tool's do, with cpid as sender. The record starts as zeros but for name and cpid. */
+/* For a program that reads a stream of whole messages from its own socket. The messages enter the node like
+   those of a tool, with cpid as sender. Fill the record with zeros, then set name and cpid. */
 typedef struct SAaTestPortSysComParser {
     void* state;
 } SAaTestPortSysComParser;
@@ -71,19 +71,20 @@ typedef struct AaTestPortClientConnection {
     u16 cpid;
     SAaTestPortSysComParser parser;
 } AaTestPortClientConnection;
-/* 0, or -1 at a header that is none: the rest of the bytes is dropped. */
+/* Returns 0, or -1 after an invalid header; then the rest of the bytes is dropped. */
 AA_API i64 aaTestPortClientSysComRx(AaTestPortClientConnection* connection, u32 length, const void* bytes);
-/* After an error and at the stream's end: forgets what is unfinished, and frees all that the parser holds. */
+/* Drops an incomplete message and frees the parser's memory. Call it after an error and at the stream's
+   end. */
 AA_API void aaTestPortClientSysComReset(SAaTestPortSysComParser* parser);
 
 typedef enum EAaTestPortInstanceType {
     EAaTestPortInstanceType_Server = 0,
     EAaTestPortInstanceType_Client = 1
 } EAaTestPortInstanceType;
-/* Of the whole node; -1 after a failure. */
+/* Returns the number on the whole node, or -1 after a failure. */
 AA_API i32 aaTestPortGetInstanceCount(u32 type);
 
-/* Start and stop, called by the start-up service only. */
+/* Start and stop; only the start-up service calls these. */
 AA_API u64 AaTestPortInitCe(void);
 AA_API void AaTestPortClientAddShellCommands(void);
 AA_API void AaTestPortServerAddShellCommands(void);

@@ -12,8 +12,8 @@
 #define AATESTPORT_INSTCOUNT_REQ_MSG 0x4ECF     /* u32 EAaTestPortInstanceType */
 #define AATESTPORT_INSTCOUNT_RESP_MSG 0x4ED0    /* SAaTestPortInstCountResp */
 #define AATESTPORT_CLIENT_STATUS_IND_MSG 0x11B3 /* SAaTestPortClientStatusInd */
-#define AATESTPORT_SERVER_CONN_IND_MSG 0x4FBA   /* greets a tool, while AaTestPortServerConnInd is 1 */
-#define TCPCONNECT_TERMINATE_IND_MSG 0xDEAD     /* ends the connection of the CPID that it is sent to */
+#define AATESTPORT_SERVER_CONN_IND_MSG 0x4FBA   /* sent to a new tool if AaTestPortServerConnInd is 1 */
+#define TCPCONNECT_TERMINATE_IND_MSG 0xDEAD     /* ends the connection of the CPID that receives it */
 
 typedef struct SAaTestPortInstanceInd {
     char name[32];
@@ -22,7 +22,7 @@ typedef struct SAaTestPortInstanceInd {
 
 typedef struct SAaTestPortInstanceReq {
     SAaTestPortInstanceInd instance;
-    u32 localPort; /* this and the rest of a client only */
+    u32 localPort; /* this and the following members are for clients only */
     char localIp[48];
     u32 remotePort;
     char remoteIp[48];

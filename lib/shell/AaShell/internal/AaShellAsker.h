@@ -1,5 +1,5 @@
-// For commands that wait without a limit: one whose operator has left must not keep the shell from others.
+// For commands that may wait forever. They must end when their operator has left, to free the shell.
 #pragma once
 
-// False once nobody waits any more for what the calling thread's command prints, or the shell stops.
+// Returns false when the calling thread's command has lost its operator, or when the shell stops.
 bool aaShellAskerWaits();

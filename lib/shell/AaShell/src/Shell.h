@@ -6,8 +6,8 @@
 constexpr AaFeaturePrint print{aaRadKey("AaShell")};
 
 constexpr u32 maxShellArguments = 49;
-constexpr u64 shellLineSize = 255; // of a command with its end
-constexpr i32 shellQuit = -2; // a command's result that ends its connection
+constexpr u64 shellLineSize = 255; // the longest command line, with its terminator
+constexpr i32 shellQuit = -2;      // the result of a command that ends its connection
 
 inline bool aaShellIsStarted()
 {
@@ -15,7 +15,7 @@ inline bool aaShellIsStarted()
 }
 
 void AaShellAddAaShellCommands();
-// After each line of a server's thread, which reads no messages itself: away with what came to addresses that the
-// line had for a while. A dead application often had them before, and others still sent to it.
+// Deletes messages to addresses that a command had only for a while: dead applications often had them before,
+// and others still send there. Called after each line, because a server's thread reads no messages itself.
 void aaShellDropUnread();
-bool aaShellContains(const char* text, const char* pattern, bool caseInsensitive); // without a pattern: true
+bool aaShellContains(const char* text, const char* pattern, bool caseInsensitive); // true without a pattern

@@ -18,7 +18,7 @@ u32 aaShellRouterDgramSrvEuId = AAPRO_EU_NONE;
 namespace {
 constexpr u32 stackSize = 4096;
 constexpr TAaProEuPriority priority = 10;
-constexpr u32 stopMs = 200; // for each server
+constexpr u32 stopMs = 200; // the longest wait for each server
 
 void setStarted(u32 started)
 {
@@ -44,7 +44,7 @@ bool startServer(u32* euId, const char* name, TAaProEuEntryPoint entry, const u1
                                                 port ? sizeof *port : 0) == 0;
 }
 
-// False when it still runs a command.
+// Returns false when the server still runs a command.
 bool serverHasEnded(u32* euId)
 {
     if (!AaProEuIsEuIdValid(*euId))
@@ -106,7 +106,7 @@ u32 AaShellApplicationStartup(u16 streamPort, u16 datagramPort)
     return failures;
 }
 
-// A command that still runs keeps everything that it may use: the process ends anyway.
+// If a command still runs, everything that it may use is kept: the process ends anyway.
 void AaShellEeShutdown(void)
 {
     if (!aaShellIsStarted())

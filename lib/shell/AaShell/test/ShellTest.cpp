@@ -159,7 +159,7 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
     EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
 }
 
-// As a command may that watches something until a later line shows it.
+// Like a command that observes something until a later line shows it.
 TEST_F(SysComTest, LinesLeaveTheQueueOfAThreadWithAnAddressInOrder)
 {
     constexpr u32 count = 20000;
@@ -180,7 +180,7 @@ TEST_F(SysComTest, LinesLeaveTheQueueOfAThreadWithAnAddressInOrder)
     EXPECT_EQ(0u, AaSysComGetQueueLength(AaProEuCurrent())) << "nobody reads the last one";
 }
 
-// A link that is slower than the command: here a socket that holds few datagrams.
+// A link that is slower than the command: here, a socket that holds few datagrams.
 TEST_F(ShellTest, DatagramsWaitForTheirLink)
 {
     constexpr int count = 2000;
@@ -212,7 +212,7 @@ TEST_F(ShellTest, DatagramsWaitForTheirLink)
     close(ends[1]);
 }
 
-// A killed process leaves its row, and a later one may get its thread number.
+// A killed process leaves its row, and a later process may get its thread number.
 TEST_F(ShellTest, ANewProcessKeepsTheSocketOfItsNumber)
 {
     AaShellProcessInitCe();

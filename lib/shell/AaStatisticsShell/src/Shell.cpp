@@ -10,7 +10,7 @@
 
 namespace {
 
-AaShellLines say{AaFeaturePrint{aaRadKey("Statistics")}}; // "-t" changes where to
+AaShellLines say{AaFeaturePrint{aaRadKey("Statistics")}}; // "-t" changes the destination
 
 i32 usage(const char* command, i32 result)
 {
@@ -50,7 +50,7 @@ u32 counters(const char* prefix, bool clear)
     for (char* name; names && (name = AaGpuCountGetNextChildName(names)); AaMemUnRef(&name)) {
         AaGpuCount* copy = AaGpuCountGetCopy(name);
         if (!copy)
-            continue; // gone in the meantime
+            continue; // deleted in the meantime
         i32 value = AaGpuCountGetValue(copy);
         AaGpuCountCopyFree(copy);
         if (clear) {

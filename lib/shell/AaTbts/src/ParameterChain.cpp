@@ -1,4 +1,4 @@
-// Typed values of a command line, laid out as the members of a struct.
+// Converts the typed values of a command line to bytes, laid out like the members of a struct.
 #include "AaShell.h"
 #include "Tbts.h"
 

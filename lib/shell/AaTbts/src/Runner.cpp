@@ -1,4 +1,4 @@
-// The EU of a running test: validate, report, perform, report.
+// The EU of a running test. It validates the test, reports that, performs the test, and reports the result.
 #include "AaFormat.h"
 #include "AaRTOSApi.h"
 #include "Tbts.h"
@@ -34,7 +34,7 @@ void perform(const RunnerPtr& runner)
 {
     CTbtsTestCase& test = *runner->test;
     const AsCurrent asCurrent(runner);
-    usleep(10'000); // its starter learns the running id before the test says anything
+    usleep(10'000); // the starter receives the running id before any message of the test
     if (test.perform)
         test.perform(&test);
     else
@@ -62,7 +62,7 @@ u32 run(void*)
             print.inf("%s(): Terminate test thread {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
                       runner->address);
         }
-    } catch (...) { // a test may end its thread, and so may a shutdown message
+    } catch (...) { // the test, or a shutdown message, may end the thread
         const AaRtos::ThreadStays stays;
         if (!runner->performed.exchange(true)) {
             if (!valid)
@@ -72,7 +72,7 @@ u32 run(void*)
         }
         throw;
     }
-    // The EU's end frees the running id, which no other test may get while the service knows this one.
+    // When this EU ends, its running id becomes free. So wait until the service has removed the test.
     runner->removed.try_acquire_for(60s);
     return 0;
 }
@@ -84,7 +84,7 @@ bool startRunner(const RunnerPtr& runner)
     const std::string name = aaFormat("TBTS_Test_%.39s", runner->name.testcase);
     const TAaSysComNid node = aaSysComNid(publicAddress());
     {
-        const AaMutexLock lock(mutex); // the new EU waits for it, and then finds itself in the list
+        const AaMutexLock lock(mutex); // the new EU waits for this lock, and then finds its test in the list
         if (AaSysComEuCreateAndStart(&runner->euId, name.c_str(), run, stackSize, priority(), nullptr, 0) ==
             0)
             if (const TAaSysComCpid cpid = AaSysComUserRegister(0, runner->euId)) {

@@ -1,4 +1,4 @@
-// What a running test calls.
+// The functions that a running test calls.
 #include "AaFormat.h"
 #include "AaGpuHelpers.h"
 #include "AaSysComAsk.h"
@@ -130,7 +130,7 @@ u32 AaTbtsTestControlStart(u32 targetService, const char* subsystem, const char*
     const RunnerPtr runner = currentRunner(__func__);
     if (!runner || !subsystem || !testcase || (parameterSize && !parameters))
         return 0;
-    while (AaMessage(aaSysComReceiveOnly(0, answerId))) { // too late for an earlier start
+    while (AaMessage(aaSysComReceiveOnly(0, answerId))) { // a late answer to an earlier start
     }
     const STbtsStartInternalTestReq request{marker,
                                             runner->address,

@@ -18,7 +18,7 @@ RunnerPtr runnerOf(u32 runningId)
     return findRunner([=](const Runner& runner) { return runner.address == runningId; });
 }
 
-// Only a runner speaks for itself, so nothing that the service passes on can go round in a circle.
+// Returns the sender's runner. Others may not report its test, so no forwarded message can go in a circle.
 RunnerPtr runnerThatSent(const AaMessage& message)
 {
     const RunnerPtr runner = runnerOf(message.as<u32>());
@@ -49,8 +49,8 @@ bool holds(const AaMessage& message, size_t head, u32 size)
     return false;
 }
 
-// What the services of two nodes tell each other when a test starts one on the other node. Nothing marks its
-// byte order.
+// Converts the numbers of messages that the services of two nodes exchange when a test starts another one on
+// the other node. These messages don't mark the byte order of their numbers.
 void turnForeignWords(AaMessage& message)
 {
     const auto turn = [&](u32 offset, u32 words) {
@@ -69,7 +69,7 @@ void turnForeignWords(AaMessage& message)
             aaIsForeignNumber(message, started.status) || aaIsForeignAddress(message, started.runningId))
             turn(offsetof(STbtsStartTestResp, status), 2);
         break;
-    case TBTS_STOP_TEST_REQ_MSG: // a test of this node
+    case TBTS_STOP_TEST_REQ_MSG: // for a test of this node
         if (!runnerOf(first) && runnerOf(aaSwap(first)))
             turn(0, 1);
         break;
@@ -84,7 +84,7 @@ void turnForeignWords(AaMessage& message)
     }
 }
 
-// The number in a tool's request is converted; other messages of a foreign order are refused.
+// Converts the number in a tool's request. Refuses other messages of the other byte order.
 bool toHostOrder(AaMessage& message)
 {
     if (AaSysComIsHostAndMsgEndianSame(message.get())) {
@@ -103,7 +103,7 @@ bool toHostOrder(AaMessage& message)
     return true;
 }
 
-// Empty when there is no such test.
+// Returns NULL when there is no such test.
 std::unique_ptr<CTbtsTestCase> buildTest(const STbtsTestName& name)
 {
     const CTbtsSubsystem* subsystem = findSubsystem(name.subsystem);
@@ -118,7 +118,7 @@ std::unique_ptr<CTbtsTestCase> buildTest(const STbtsTestName& name)
     return nullptr;
 }
 
-// The new parameters are validated on the fresh test case: the running one keeps its own.
+// Validates the new parameters on the fresh test case, because the running one keeps its own.
 bool restartSingleton(const Runner& running, const RunnerPtr& fresh)
 {
     fresh->address = running.address;
@@ -287,7 +287,7 @@ void Service::ended(AaMessage& indication)
     }
 }
 
-// Asked from the private address, so that the answer and the result come back to this process.
+// Sends the request from the private address, so that the answer and the result come back to this process.
 void Service::startControlled(AaMessage& request)
 {
     const auto wanted = request.as<STbtsStartInternalTestReq>();
@@ -341,7 +341,7 @@ const Service::Control* Service::findControl(u32 runningId) const
     return runningId && control != controls_.end() ? &*control : nullptr;
 }
 
-// Who hears of the tests that a test starts: whoever began the chain, and never this service. 0 for nobody.
+// Returns who started the first test of the chain, and so is told of the others; 0 if it is this service.
 TAaSysComSicad Service::audienceOf(const Runner& runner) const
 {
     const Runner* first = &runner;
@@ -353,7 +353,7 @@ TAaSysComSicad Service::audienceOf(const Runner& runner) const
                                                                                              : first->starter;
 }
 
-// The tests that it has started are asked to stop.
+// Also asks the tests that it has started to stop.
 bool Service::remove(const RunnerPtr& runner)
 {
     if (!runner->performed) {

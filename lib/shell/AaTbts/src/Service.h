@@ -1,4 +1,4 @@
-// What the service EU does with its messages: it starts runners and stands between them and their starters.
+// Handles the service's messages: it starts runners and forwards messages between them and their starters.
 #pragma once
 #include "AaServiceShutdown.h"
 #include "Tbts.h"
@@ -6,11 +6,11 @@
 namespace tbts {
 inline AaStopOrder stopOrder;
 
-// Each process that starts takes the well-known addresses from the last one. The daemon's service takes them
-// back once nobody has them.
+// Each new process takes the well-known addresses from the one before. The daemon's service takes them back
+// when no process has them.
 bool isOfDaemon();
 void takeFreeAddresses();
-// From now on the service is known by that CPID alone.
+// Makes AATBTS_CPID_DEPRECATED the service's only well-known address.
 void moveToDeprecatedCpid();
 
 class Service {
@@ -18,13 +18,13 @@ public:
     void run();
 
 private:
-    // A test that one of this process's tests has started, here or elsewhere.
+    // A test that a test of this process has started, here or on another node.
     struct Control {
         RunnerPtr controller;
         TAaSysComSicad service;
         STbtsTestName name;
         u64 askedAt;
-        u32 runningId = 0; // until the start is answered
+        u32 runningId = 0; // 0 until the start is answered
     };
 
     void start(AaMessage& request);

@@ -1,4 +1,4 @@
-// The command "tbts": it talks to the service of its own process.
+// The command "tbts". It uses the service of its own process.
 #include "AaShell.h"
 #include "AaShellAsker.h"
 #include "AaShellLines.h"
@@ -35,7 +35,7 @@ i32 fail(const char* line, i32 result = failed)
     return result;
 }
 
-// The test cases of a subsystem, or without one the subsystems.
+// Lists the test cases of a subsystem, or all subsystems if it is NULL.
 i32 list(const char* subsystem)
 {
     const AaAsker asker;
@@ -74,8 +74,8 @@ i32 list(const char* subsystem)
     return 0;
 }
 
-// The results of the tests that it starts come here too. A test may run until it is stopped, and the operator
-// leave it alone.
+// Waits for the result. Results of tests that this test started arrive here too. It has no time limit,
+// because a test may run until it is stopped; it ends when the operator leaves.
 bool awaitSuccess(const AaAsker& asker, u32 runningId)
 {
     constexpr u32 lookUs = 1'000'000;
@@ -102,7 +102,7 @@ void printStatus(u32 status)
         AaShellPrint("status = %d\r\n", i32(status));
 }
 
-// words: subsystem, test case, values.
+// words contains the subsystem, the test case and the values.
 i32 executeTest(std::span<char*> words, u32 times)
 {
     const AaAsker asker;
@@ -126,7 +126,7 @@ i32 executeTest(std::span<char*> words, u32 times)
         printStatus(answer.status);
         if (answer.status != ETbtsTestStart_Ok)
             continue;
-        // A running singleton that only took the parameters tells its result to its first starter.
+        // A singleton that was already running reports its result to its first starter.
         const RunnerPtr runner = findRunner([&](const Runner& r) { return r.address == answer.runningId; });
         if (runner && sameName(runner->name, request.name) &&
             aaSysComCpid(runner->starter) != aaSysComCpid(asker.address()))

@@ -22,7 +22,7 @@ TAaSysComSicad addressOf(TAaSysComCpid cpid)
     return aaSysComAddress(cpid, node ? node : AASYSCOM_NODE_LOCAL);
 }
 
-// A process that was started later may have taken it over.
+// Does nothing if a process that was started later has taken the address.
 void releaseIfOwn(TAaSysComCpid cpid)
 {
     if (AaSysComUserQueryEuid(cpid) == AaProEuCurrent())
@@ -83,7 +83,7 @@ void tbts::takeFreeAddresses()
 {
     const TAaSysComCpid cpid = publicCpid, other = cpid == AATBTS_CPID ? AATBTS_CPID_DEPRECATED : cpid;
     const auto isFree = [](TAaSysComCpid c) { return !AaSysComUserQueryEuid(c); };
-    // An application's service that has moved to one of them leaves the other free.
+    // If only one is taken, an application's service has moved there and left the other one free.
     if (cpid && isFree(cpid) && isFree(other))
         for (const TAaSysComCpid free : {other, cpid})
             if (isFree(free))
@@ -117,7 +117,7 @@ void AaTbtsInitEe(void)
     start(aaTagU32("qox.service.aatbts.priority").value_or(usualPriority), cpid ? cpid : AATBTS_CPID);
 }
 
-// Tests that still run keep all they use: the process ends anyway.
+// Tests that still run keep everything that they use: the process ends anyway.
 void AaTbtsExitEe(void)
 {
     const TAaSysComSicad service = privateAddress();

@@ -1,7 +1,7 @@
-// What the service, its runners and the shell command share.
+// Shared by the service, its runners and the shell command.
 //
-// One mutex guards the subsystems and the runners; test code never runs under it. A runner belongs to the
-// list and to its EU together, so neither can free it under the other.
+// One mutex guards the subsystems and the runners. Test code never runs with it held. The list and the
+// runner's EU share the runner, so neither can free it while the other uses it.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaMessage.h"
@@ -42,16 +42,16 @@ struct CTbtsSubsystem {
 
 namespace tbts {
 constexpr AaFeaturePrint print{aaRadKey("TbtsMcu")};
-constexpr u32 good = 1;               // of a validation and of a result
-constexpr u32 patienceUs = 5'000'000; // with a service
+constexpr u32 good = 1;               // the status of a valid test and of a successful result
+constexpr u32 patienceUs = 5'000'000; // the longest wait for a service's answer
 
-// The service's address as tools know it, which another process may have taken over, and the one that is this
-// process's alone: 0 while the service doesn't run.
+// publicAddress() is the service's address for tools; another process may have taken it over.
+// privateAddress() belongs to this process alone; it is 0 while the service doesn't run.
 TAaSysComSicad publicAddress();
 TAaSysComSicad privateAddress();
 TAaProEuPriority priority();
 
-std::vector<const CTbtsSubsystem*> subsystems();       // they live until the process ends
+std::vector<const CTbtsSubsystem*> subsystems();       // the subsystems live until the process ends
 const CTbtsSubsystem* findSubsystem(const char* name); // prints when there is none
 
 struct Runner {
@@ -68,7 +68,7 @@ using RunnerPtr = std::shared_ptr<Runner>;
 bool startRunner(const RunnerPtr& runner);
 void removeRunner(const RunnerPtr& runner);
 RunnerPtr findRunner(const std::function<bool(const Runner&)>& matches);
-// In the calling thread, whose current test the runner's is meanwhile.
+// Validates the test in the calling thread. Meanwhile, it is the thread's current test.
 bool validate(const RunnerPtr& runner);
 RunnerPtr currentRunner(const char* caller); // prints when there is none
 
@@ -84,7 +84,7 @@ inline bool sameName(const STbtsTestName& a, const STbtsTestName& b)
     return !strcmp(a.subsystem, b.subsystem) && !strcmp(a.testcase, b.testcase);
 }
 
-// A record and the bytes that follow it; empty when they don't fit a message.
+// Returns a message of a record and the bytes after it, or an empty one when they don't fit.
 template <class Head>
 AaMessage messageOf(TAaSysComMsgId id, const Head& head, std::span<const u8> tail, TAaSysComSicad receiver)
 {
@@ -98,6 +98,6 @@ AaMessage messageOf(TAaSysComMsgId id, const Head& head, std::span<const u8> tai
     return message;
 }
 
-// The parameters that words such as "(u16)0x10" stand for; empty when one is not understood.
+// Converts words such as "(u16)0x10" to parameters. Returns nothing if one is invalid.
 std::vector<u8> parameterChain(std::span<char*> words);
 } // namespace tbts

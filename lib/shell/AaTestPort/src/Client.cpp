@@ -1,4 +1,4 @@
-// The clients of this process, which are known by their names.
+// The clients of this process. Their names identify them.
 #include "Client.h"
 #include "AaFormat.h"
 #include "AaSysComServer.h"
@@ -61,7 +61,7 @@ void destroy(const ClientPtr& client)
     std::ranges::replace(rows, client, nullptr);
 }
 
-// The CPID is the phantom's from the first moment: nothing piles up while the server can't be reached.
+// The phantom EU owns the CPID from the start, so that no messages pile up while the server can't be reached.
 bool bringUp(const ClientPtr& client)
 {
     const u32 port = client->identity.localPort;
@@ -91,7 +91,7 @@ bool bringUp(const ClientPtr& client)
     return false;
 }
 
-// Empty when nothing is wrong.
+// Returns an empty string when the arguments are valid.
 std::string complaint(const char* name, const u16* cpid, u32 ipVersion, u32 localPort, const char* localIp,
                       u32 remotePort, const char* remoteIp, u32 maxSegmentSize)
 {
@@ -193,7 +193,7 @@ EAaTestPortRet AaTestPortStartTraceTcpClientExt(const char* name)
     const ClientPtr client = findFor("start", name, __func__);
     if (!client)
         return EAaTestPortRet_Error;
-    client->reportPending = true; // first, or a daemon that connects just now would report twice
+    client->reportPending = true; // first: otherwise a daemon that connects now would report twice
     client->started = true;
     client->changed.set();
     clientPrint.inf("%s(): Started AaTestPort client %s", __func__, name);

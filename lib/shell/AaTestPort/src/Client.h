@@ -1,10 +1,10 @@
-// A client, and the daemon EU that keeps its connection up.
+// A client, and the daemon EU that keeps it connected.
 #pragma once
 #include "Instances.h"
 
 namespace testPort {
 struct Client {
-    void serve(); // until it is deleted
+    void serve(); // returns when the client is deleted
 
     SAaTestPortInstanceReq identity{};
     u32 ipVersion = 0, maxSegmentSize = 0;
@@ -13,8 +13,8 @@ struct Client {
     TAaProEuId phantom = 0;
     std::atomic<TAaProEuId> daemon{0};
     std::atomic<bool> started{false}, reportPending{false}, deleted{false};
-    const Event changed;           // one of those three
-    std::atomic<bool> gone{false}; // for the phantom
+    const Event changed;           // set when one of those three changes
+    std::atomic<bool> gone{false}; // ends the phantom EU
     ConnectionSlot connection;
 
 private:

@@ -33,7 +33,7 @@ std::optional<Address> addressOf(u32 ipVersion, const char* text, u32 port)
     return {};
 }
 
-// That of the interface which is up and has the address.
+// Finds the interface that is up and has this address.
 bool findScope(sockaddr_in6& address)
 {
     ifaddrs* all = nullptr;

@@ -82,7 +82,7 @@ bool Connection::start()
         return failed("Outgoing");
     if (AaSysComUserRegister(setup_.cpid, outgoingHandler_) != setup_.cpid)
         print_.err("%s(): %s :CpId registration failed", step, setup_.name.c_str());
-    if ((kernelSocket_ = openKernelSocket())) // a node without one does without
+    if ((kernelSocket_ = openKernelSocket())) // optional: some nodes have no kernel sockets
         if (!(reader_ =
                   startEu(name("STX"), setup_.txPriority, {.joined = true}, [this] { readKernelSocket(); })))
             return failed("SrioOutgoing");
@@ -110,7 +110,7 @@ void Connection::close()
         print_.inf("%s(): %s: srio thread is killed properly.", step, label_.c_str());
     if (outgoingHandler_) {
         closing_ = true;
-        if (!privateCpid_) // the start has failed
+        if (!privateCpid_) // the start failed
             AaSysComUserRegister(setup_.cpid, outgoingHandler_);
         const TAaSysComSicad own =
             aaSysComAddress(privateCpid_ ? privateCpid_ : setup_.cpid, AASYSCOM_NODE_LOCAL);
@@ -122,7 +122,7 @@ void Connection::close()
     if (setup_.reset)
         setup_.reset();
     kernelSocket_.reset();
-    if (shutdown(socket_.get(), SHUT_RDWR)) { // also for a child that has inherited it
+    if (shutdown(socket_.get(), SHUT_RDWR)) { // needed because a child process may have inherited the socket
         if (setup_.ofServer)
             print_.wrn("%s(): %s: Socket is already shutdown!", step, label_.c_str());
         else
@@ -143,7 +143,7 @@ void Connection::handleOutgoing()
             return server.stop();
         }
         print_.err("%s(): %s: received terminate request but sender 0x%04x is not expected 0x%04x, "
-                   "terminating anyway", // it does not: only close() ends this EU
+                   "terminating anyway", // it does not terminate: only close() ends this EU
                    step, label_.c_str(), message.sender(), aaSysComAddress(setup_.cpid, AASYSCOM_NODE_LOCAL));
     });
     print_.inf("%s(): thread created successfully", "TPOutgoingHandler");

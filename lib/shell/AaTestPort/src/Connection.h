@@ -1,12 +1,12 @@
-// One established TCP connection of a server or a client, with three EUs:
+// One established TCP connection of a server or a client. It has three EUs:
 //
-//     outgoing handler   owns the CPID; writes what is sent there into the outgoing buffer
-//     reader             the same for what other nodes send to that address through the kernel's sockets
-//     socket handler     reads the TCP socket, and alone writes to it: it drains the buffer
+//     outgoing handler   owns the CPID; writes the messages sent to it into the outgoing buffer
+//     reader             does the same for messages that other nodes send through the kernel's sockets
+//     socket handler     reads from the TCP socket, and sends the buffer through it
 //
-// Writers never wait for the peer: what finds no room is lost, whole. Nobody polls by the clock. Anybody may
-// call end(); the owner sees that at endEvent() and calls close(), which awaits the three before anything is
-// freed.
+// Writers never wait for the peer: a message that doesn't fit the buffer is lost as a whole. Any thread may
+// call end(). The owner sees that at endEvent() and calls close(), which waits for the three EUs before it
+// frees anything.
 #pragma once
 #include "Statistics.h"
 #include <atomic>
@@ -16,16 +16,16 @@
 namespace testPort {
 class Connection {
 public:
-    // All in which the two kinds differ.
+    // Everything that differs between a server and a client.
     struct Setup {
         bool ofServer;
         std::string name;
         TAaSysComCpid cpid;
-        TAaProEuId phantom; // gets the CPID afterwards
+        TAaProEuId phantom; // gets the CPID after the connection
         TAaProEuPriority rxPriority, txPriority;
         u32 apiBufferSize; // 0: as configured
         std::function<bool(std::span<const u8>)> receive;
-        std::function<bool(AaMessage&)> transmit; // writes to one piece from reserve()
+        std::function<bool(AaMessage&)> transmit; // writes a message to a piece from reserve()
         std::function<void()> reset;
     };
     struct Figures {
@@ -34,14 +34,14 @@ public:
     };
 
     Connection(Setup setup, AaDescriptor socket);
-    bool start(); // after a failure too the connection has to be closed
+    bool start(); // call close() even if it fails
     void end();
     int endEvent() const { return endEvent_.get(); }
     void close();
 
     bool peerHasLeft() const;
     Figures figures() const;
-    // In the outgoing buffer of the connection whose transmit function calls it; NULL without room.
+    // Reserves room in the buffer of the connection whose transmit function calls it. NULL: no room.
     static u8* reserve(u32 size);
 
 private:
@@ -55,16 +55,16 @@ private:
 
     const Setup setup_;
     const AaFeaturePrint print_;
-    const std::string label_; // begins its prints
+    const std::string label_; // at the start of its prints
     AaDescriptor socket_, kernelSocket_;
     const Event endEvent_, dataEvent_;
     std::atomic<bool> ending_{false}, closing_{false};
     TAaProEuId outgoingHandler_ = 0, reader_ = 0, socketHandler_ = 0;
-    TAaSysComCpid privateCpid_ = 0; // of the outgoing handler: the other can be taken from it
+    TAaSysComCpid privateCpid_ = 0; // the outgoing handler's own; setup_.cpid can be taken from it
 
-    mutable std::mutex mutex_;     // for the rest
+    mutable std::mutex mutex_;     // guards the members below
     std::unique_ptr<u8[]> buffer_; // a CBipBuffer
-    bool awaitsData_ = false;      // the socket handler wants dataEvent_
+    bool awaitsData_ = false;      // the socket handler waits for dataEvent_
     Figures figures_;
 };
 } // namespace testPort

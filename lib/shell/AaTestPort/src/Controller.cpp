@@ -1,4 +1,4 @@
-// The daemon's EU that keeps the names of the node's servers and clients, and the requests to it.
+// The daemon's EU that manages the names of the node's servers and clients, and the requests to it.
 #include "AaFile.h"
 #include "AaServiceEu.h"
 #include "AaSysComAsk.h"

@@ -5,17 +5,17 @@
 namespace testPort {
 struct InstanceView {
     u32 row;
-    SAaTestPortInstanceReq identity; // a server's port is the local one
+    SAaTestPortInstanceReq identity; // a server's port is in localPort
     TAaSysComCpid cpid;
     TAaProEuId daemon;
     bool started;
-    Connection::Figures figures; // zeros without a connection
+    Connection::Figures figures; // zeros while not connected
 };
 
 std::vector<InstanceView> viewServers();
 std::vector<InstanceView> viewClients();
 
-// The connection of an instance. Its daemon changes it, the shell looks at it.
+// The connection of an instance. The daemon EU changes it, and the shell reads it.
 class ConnectionSlot {
 public:
     std::shared_ptr<Connection> get() const

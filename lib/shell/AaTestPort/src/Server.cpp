@@ -1,4 +1,4 @@
-// The servers of this process. A handle is the address of a row.
+// The servers of this process. A server's handle is the address of its row.
 #include "Server.h"
 #include "AaFormat.h"
 #include "AaSysComServer.h"
@@ -18,7 +18,7 @@ ServerPtr* rowOf(TAaTestPortInstance instance)
     return row == rows.end() ? nullptr : &*row;
 }
 
-// Empty, with a print, when the handle names none.
+// Returns NULL, and prints that, when the handle is invalid.
 ServerPtr find(TAaTestPortInstance instance, const char* caller, std::string_view action)
 {
     if (const ServerPtr* row = rowOf(instance)) {
@@ -58,7 +58,7 @@ void leave(const Server& server, ServerPtr* row)
         row->reset();
 }
 
-// One for the process; 0 when it cannot be had.
+// Returns the phantom EU, one for the whole process, or 0 when it can't be created.
 TAaProEuId phantom()
 {
     static std::mutex& starting = *new std::mutex;
@@ -83,7 +83,7 @@ bool giveToPhantom(const Server& server, u32 cpid)
     return false;
 }
 
-// The port is open when the creation returns, so that its failure is the creation's.
+// Opens the port before AaTestPortCreateTcp returns, so that a failure is reported there.
 bool bringUp(const ServerPtr& server, ServerPtr* row, u32 cpid)
 {
     const char* name = server->identity.instance.name;
@@ -246,7 +246,7 @@ EAaTestPortRet AaTestPortParserSetup(TAaTestPortInstance instance, void* context
     return EAaTestPortRet_Ok;
 }
 
-// It runs under a connection's mutex and so must not take the table's.
+// It runs with a connection's mutex held, so it must not take the table's mutex.
 void* AaTestPortParserAllocTx(TAaTestPortInstance instance, u32 size)
 {
     if (!instance)

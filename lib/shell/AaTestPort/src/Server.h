@@ -1,4 +1,4 @@
-// A server, and the daemon EU that accepts its tools and owns their connections.
+// A server, and the daemon EU that accepts tools and owns their connections.
 #pragma once
 #include "Instances.h"
 #include <optional>
@@ -13,7 +13,7 @@ struct Server {
     };
 
     bool listen();
-    void serve(); // until it is deleted, or can't listen any more
+    void serve(); // returns when the server is deleted or can't listen any more
 
     SAaTestPortInstanceReq identity{};
     TAaSysComCpid cpid = 0;
@@ -23,7 +23,7 @@ struct Server {
     bool nameIsReserved = false;
     std::atomic<TAaProEuId> daemon{0};
     std::atomic<bool> started{false}, deleted{false};
-    const Event changed; // one of those two
+    const Event changed; // set when one of those two changes
     std::mutex hooksMutex;
     std::optional<Hooks> hooks;
     ConnectionSlot connection;
@@ -35,6 +35,6 @@ private:
     bool socketError(const char* call) const;
 
     AaDescriptor listener_;
-    std::string tool_; // that is connected
+    std::string tool_; // the connected tool
 };
 } // namespace testPort

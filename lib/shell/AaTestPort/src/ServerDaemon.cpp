@@ -75,7 +75,7 @@ void Server::serve()
     enum { wasChanged, hasEnded, toolKnocks };
     for (bool listens = true; listens && !deleted;) {
         const auto present = connection.get();
-        // The next tool waits in the backlog while the last one's bytes are still worked off.
+        // The next tool waits in the backlog until all bytes of the last one are processed.
         const bool accepts = started && !(present && present->peerHasLeft());
         switch (awaitAny({changed.get(), present ? present->endEvent() : -1, accepts ? listener_.get() : -1},
                          forever)) {
@@ -107,7 +107,7 @@ void Server::serve()
     serverPrint.inf("%s(): %s: Terminating server daemon", step, label().c_str());
 }
 
-// False when there is no listening socket any more.
+// Returns false when there is no listening socket any more.
 bool Server::accept()
 {
     constexpr int pauseAfterRefusalMs = 1000, pauseAfterErrorMs = 5000;
@@ -125,7 +125,7 @@ bool Server::accept()
     if (!socket) {
         const bool isShort = std::ranges::find(shortages, errno) != std::end(shortages);
         socketError("accept");
-        if (isShort) { // a closed listener might not come back
+        if (isShort) { // keep the listener: it might be impossible to open it again
             awaitAny({changed.get()}, pauseAfterRefusalMs);
             return true;
         }

@@ -1,4 +1,4 @@
-// One direction of a server's stream as a dump may show it: what carries a password is blank.
+// Copies one direction of a server's stream for a dump, and blanks out messages that carry a password.
 #pragma once
 #include "AaSecretMessages.h"
 #include "AaSysComMsg.h"
@@ -9,7 +9,7 @@
 namespace testPort {
 class ShownBytes {
 public:
-    // All bytes have to pass, cut anywhere. The result holds until the next call.
+    // Pass all bytes of the stream; they may be cut anywhere. The result is valid until the next call.
     std::span<const u8> next(std::span<const u8> bytes)
     {
         shown_.assign(bytes.begin(), bytes.end());

@@ -7,8 +7,8 @@
 namespace testPort {
 namespace {
 constexpr char step[] = "TPSocketHandler";
-constexpr u32 dumpErrors = 1, dumpAll = 2; // dump levels
-constexpr int refusalsPerWarning = 1000;   // a blocked millisecond counts as one
+constexpr u32 dumpErrors = 1, dumpAll = 2; // values of the dump level
+constexpr int refusalsPerWarning = 1000;   // each blocked millisecond counts as a refusal
 
 int socketBufferSize(bool ofServer, u32 radKey)
 {
@@ -135,7 +135,7 @@ void Connection::SocketHandler::greet() const
                setup_.cpid, sent, int(sizeof header));
 }
 
-// False at the end of the connection.
+// Returns false at the end of the connection.
 bool Connection::SocketHandler::receive()
 {
     const char *side = setup_.ofServer ? "AaTPS " : "AaTPC ", *name = setup_.name.c_str();
@@ -196,7 +196,7 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
     if (dumpLevel_ >= dumpAll) {
         const std::span<const u8> bytes(block, size_t(sent));
         AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg,
-                        setup_.ofServer ? shownSent_.next(bytes).data() : block, // a client's have no headers
+                        setup_.ofServer ? shownSent_.next(bytes).data() : block, // clients send no headers
                         std::min(u32(sent), 300u), "AaTestPort, '%s' TCP send data", setup_.name.c_str());
     }
     sample(sends_, connection_.figures_.sent, "send", size_t(sent), since);
@@ -208,7 +208,7 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
     return connection_.awaitsData_ ? Output::Empty : Output::More;
 }
 
-// Once a second while something is on its way to the peer.
+// Checks the peer once a second while data is on its way to it.
 AaTcpSilence::Peer Connection::SocketHandler::look()
 {
     const u64 now = aaNow();

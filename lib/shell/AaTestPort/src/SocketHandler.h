@@ -1,4 +1,4 @@
-// The EU that moves a connection's bytes through its TCP socket.
+// The EU that reads from and writes to a connection's TCP socket.
 #pragma once
 #include "AaTcpSilence.h"
 #include "Connection.h"
@@ -29,12 +29,12 @@ private:
     const AaFeaturePrint print_;
     const char* const label_;
     const int socket_;
-    const u32 dumpLevel_, blockSize_; // the second is 0 without statistics
+    const u32 dumpLevel_, blockSize_; // blockSize_ is 0 without statistics
     u32 sendSize_ = 8192, loadPeriod_ = 0, inputSize_;
     u64 blockedFor_ = 0, lookAt_ = 0;
     AaTcpSilence silence_;
     std::unique_ptr<u8[]> input_;
     StatisticsBlock sends_, receives_;
-    ShownBytes shownSent_, shownReceived_; // with a dump level only
+    ShownBytes shownSent_, shownReceived_; // used only when a dump level is set
 };
 } // namespace testPort

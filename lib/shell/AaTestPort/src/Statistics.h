@@ -1,4 +1,4 @@
-// How long the sends or the receives of a connection take and how much they carry, told block by block.
+// Measures the time and the size of a connection's sends or receives, and prints them block by block.
 #pragma once
 #include "TestPort.h"
 
@@ -27,7 +27,7 @@ constexpr Extremes noTransferYet{8192, 0, 1'000'000'000, 0};
 
 class StatisticsBlock {
 public:
-    // True when the block is full.
+    // Returns true when the block is full.
     bool add(u32 bytes, u64 time, u32 capacity)
     {
         const Extremes sample{bytes, bytes, time, time};
@@ -39,7 +39,7 @@ public:
         time_ += time;
         return count_ >= capacity;
     }
-    // Prints it and begins the next.
+    // Prints the block and starts the next one.
     Extremes finish(const char* direction, const char* name)
     {
         using Long = unsigned long long;

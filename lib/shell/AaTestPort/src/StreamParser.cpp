@@ -44,13 +44,13 @@ bool StreamParser::isValid(const u8* header) const
     return false;
 }
 
-// A message that is refused costs no other: the stream stays in step.
+// Sends the message into the node. If it is refused, the stream continues with the next one.
 void StreamParser::handOn(std::span<const u8> bytes)
 {
     constexpr size_t longest = aaSysComHeaderSize + aaSysComMaxPayload;
     if (bytes.size() > longest)
         return print_.err("%s(): %s: Message is empty with no data!", step, name_.c_str());
-    // A tool that is faster than its receivers has to wait; once only, if they have stopped altogether.
+    // Wait, because a tool may be faster than its receivers. If the pool stays full, wait only once.
     constexpr u32 patienceMs = 2000;
     if (aaSysComPoolHasRoom(longest))
         poolStaysShort_ = false;

@@ -1,5 +1,5 @@
-// Cuts a tool's bytes into messages and sends them into the node. A message that is not yet whole waits
-// outside the message pool.
+// Splits a tool's bytes into messages and sends them into the node. An incomplete message is kept outside the
+// message pool.
 #pragma once
 #include "TestPort.h"
 #include <array>
@@ -8,13 +8,13 @@
 namespace testPort {
 class StreamParser {
 public:
-    // keepSenders: only a message without a sender gets the CPID for one.
+    // With keepSenders, only messages without a sender get the CPID as sender.
     StreamParser(AaFeaturePrint print, std::string name, TAaSysComCpid cpid, bool keepSenders)
         : print_(print), name_(std::move(name)), cpid_(cpid), keepSenders_(keepSenders)
     {
     }
 
-    // False at a header that is none: the rest is dropped, and the next bytes are taken for a header.
+    // Returns false after an invalid header. The rest is dropped, and the next bytes are read as a header.
     bool receive(std::span<const u8> bytes);
     void reset() { collected_.clear(); }
 
@@ -29,7 +29,7 @@ private:
     const bool keepSenders_;
     bool poolStaysShort_ = false;
     std::vector<u8> collected_;
-    std::array<std::array<u8, aaSysComHeaderSize>, 10> lastHeaders_{}; // a ring
+    std::array<std::array<u8, aaSysComHeaderSize>, 10> lastHeaders_{}; // a ring buffer
     size_t newest_ = 0;
 };
 } // namespace testPort

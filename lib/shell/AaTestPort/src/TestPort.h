@@ -1,4 +1,4 @@
-// What servers, clients and the controller share.
+// Shared by servers, clients and the controller.
 #pragma once
 #include "AaConfigRad.h"
 #include "AaDescriptor.h"
@@ -28,18 +28,18 @@ constexpr bool isPort(u32 port)
     return port >= 1 && port <= 65534;
 }
 
-// At the controller.
+// Ask the controller.
 bool reserveName(const SAaTestPortInstanceReq& request);
 bool freeName(const SAaTestPortInstanceInd& instance);
 
-// 0 when the EU cannot be created. A joined one must be awaited with AaProEuWaitForEu.
+// startEu returns 0 when the EU can't be created. Wait for a joined EU with AaProEuWaitForEu.
 struct EuKind {
     bool withQueue = false, joined = false;
 };
 TAaProEuId startEu(const std::string& name, TAaProEuPriority priority, EuKind kind,
                    std::function<void()> body);
 
-// Wakes a poll; it stays set until it is cleared.
+// An event that wakes poll(). It stays set until it is cleared.
 class Event {
 public:
     explicit operator bool() const { return bool(event_); }
@@ -59,13 +59,13 @@ private:
     AaDescriptor event_{eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)};
 };
 
-// Until one of the descriptors can be read (negative ones are left out): its index, or -1 when the time is
-// up.
+// Waits until one of the descriptors can be read; negative ones are ignored. Returns its index, or -1 after
+// the time.
 constexpr int forever = -1;
 int awaitAny(std::initializer_list<int> descriptors, int milliseconds);
 
-// A silent peer is given up after about a minute, also while it owes an answer (AaTcpSilence.h). NULL, or the
-// name of the option that failed.
+// Makes the socket give up a silent peer after about a minute, even if data is unacknowledged
+// (AaTcpSilence.h). Returns NULL, or the name of the option that failed.
 const char* keepAlive(int socket);
 bool setOption(int socket, int level, int option, int value);
 } // namespace testPort

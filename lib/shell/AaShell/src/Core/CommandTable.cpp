@@ -15,13 +15,13 @@ namespace {
 constexpr char countTag[] = "qox.service.aashell.commands.count.max";
 constexpr u32 defaultLimit = 64;
 constexpr u32 highestLimit = 256;
-constexpr u32 textLimit = 120; // of names and descriptions, with the terminator
+constexpr u32 textLimit = 120; // the longest name or description, with its NUL
 constexpr u32 stopMs = 1000;
 constexpr char separators[] = " \t\n\r";
 
 pthread_rwlock_t lock = PTHREAD_RWLOCK_INITIALIZER;
 std::vector<SAaShellCommand>& rows = *new std::vector<SAaShellCommand>;
-std::atomic<u32> limit{0}; // 0: no table
+std::atomic<u32> limit{0}; // 0: there is no table
 
 class Writer {
 public:
@@ -78,7 +78,7 @@ u32 readLimit()
     return value;
 }
 
-// Prints only after the lock is released: a print may be read by a command.
+// Print only after releasing the lock: a command may be reading the print.
 i32 append(const char* name, const char* description, TAaShellCommandCallback callback)
 {
     static constexpr char step[] = "AaShellAddCommand";

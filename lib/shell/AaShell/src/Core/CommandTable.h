@@ -1,5 +1,5 @@
-// The commands of this process. The lock prefers readers, because a command runs with it held and may run
-// further commands itself. The table outlives the shell's stop while a command still runs.
+// The commands of this process. The lock prefers readers, because a command runs with the lock held and may
+// run other commands itself. If a command still runs when the shell stops, the table is kept.
 #pragma once
 #include "Shell.h"
 
@@ -16,7 +16,7 @@ public:
 };
 
 i32 AaShellCommandFeatureIdGet(const char* name);
-// 0 set, 1 no table, 3 no such command, 4 it has one already. 0xFFFFFFFF takes the command's id away.
+// Returns 0: set, 1: no table, 3: no such command, 4: it already has an id. 0xFFFFFFFF removes the id.
 i32 AaShellCommandFeatureIdSet(const char* name, u32 featureId);
-// Of the line's first word, -1 when that is no logged command.
+// Returns the feature id of the line's first word, or -1 when that is not a logged command.
 i32 AaShellCommandFeatureIdParse(const char* line);

@@ -7,7 +7,7 @@
 #include <memory>
 
 namespace {
-constexpr u32 maxNesting = 8; // of command files that run "cmd"
+constexpr u32 maxNesting = 8; // how deep command files may run "cmd" again
 
 void printHelpOfHelp()
 {
@@ -129,7 +129,7 @@ i32 readCommandsFromFile(i32 argc, char** argv)
     }
     for (bool more = true; more;) {
         char line[shellLineSize] = "";
-        const auto read = [&] { // a last line without end stands in the buffer, too
+        const auto read = [&] { // the last line may have no line end
             more = AaFileReadLine(line, sizeof line, file.get());
             return !more || strchr(line, '\n');
         };

@@ -29,7 +29,7 @@ void ExecutionLog::logLine(std::string_view text)
     pendingLength_ = 0;
 }
 
-// Empty lines are left out.
+// Leaves out empty lines.
 void ExecutionLog::write(std::string_view text)
 {
     for (size_t end; (end = text.find_first_of("\r\n")) != text.npos; text.remove_prefix(end + 1))

@@ -1,9 +1,9 @@
-// What a logged command was given and printed, line by line, as debug prints of the command's feature.
+// Logs a command's lines and their output, line by line, as debug prints of the command's feature.
 #pragma once
 #include "Shell.h"
 #include <string_view>
 
-// Records what this thread prints for the time of a scope; featureId -1 records nothing.
+// Records what this thread prints while the object exists. With featureId -1 it records nothing.
 class ExecutionLog {
 public:
     explicit ExecutionLog(i32 featureId);

@@ -1,5 +1,4 @@
-// From a command line to the place where it runs: here, or wherever the router of the last routing character
-// takes it.
+// Routes a command line: it runs here, or the router of its last routing character forwards it.
 #include "AaMessage.h"
 #include "AaPro.h"
 #include "CommandTable.h"
@@ -14,7 +13,7 @@ struct Route {
     char token;
     TAaShellRouter router;
 };
-// Changed during start and stop only.
+// Changes only during start and stop.
 Route routes[maxRouters];
 u32 routeCount = 0;
 
@@ -91,7 +90,7 @@ void aaShellDropUnread()
         return;
     for (u32 cpid = 1; cpid < AASYSCOM_EU_SHUTDOWN_CPID; ++cpid)
         if (AaSysComUserQueryEuid(TAaSysComCpid(cpid)) == self)
-            return; // a command that keeps an address reads its messages in a later line
+            return; // the command keeps an address, and a later line will read its messages
     while (AaMessage::receive(0)) {
     }
 }

@@ -6,11 +6,11 @@
 #include <lz4frame.h>
 
 namespace {
-constexpr size_t mostText = 65360;       // as a frame it fits a message even when it doesn't shrink
-constexpr size_t leastCompressed = 4096; // shorter text is not worth a frame
-constexpr size_t mostUnpacked = 65536;   // that a received frame may claim
+constexpr size_t mostText = 65360;       // fits a message even if compression makes it larger
+constexpr size_t leastCompressed = 4096; // compressing shorter text isn't worth it
+constexpr size_t mostUnpacked = 65536;   // the largest size that a received frame may declare
 
-// Empty after a failure.
+// Returns an empty string after a failure.
 std::string frameOf(const std::string& text)
 {
     std::string frame(LZ4F_compressFrameBound(text.size(), nullptr), '\0');
@@ -19,7 +19,7 @@ std::string frameOf(const std::string& text)
     return frame;
 }
 
-// A command can print faster than the link carries it off.
+// Waits for room, because a command can print faster than the link sends.
 bool awaitRoomInPool(size_t size)
 {
     constexpr u32 patienceMs = 1000;
@@ -72,7 +72,7 @@ void ChunkOutput::renewPatience()
 
 u32 ChunkOutput::remind(void* output)
 {
-    constexpr std::chrono::milliseconds interval(500); // a quarter of what a requester usually waits
+    constexpr std::chrono::milliseconds interval(500); // a quarter of a requester's usual time-out
     auto& self = *static_cast<ChunkOutput*>(output);
     const AaAsker own;
     while (!self.ended_.try_acquire_for(interval) && own &&
@@ -193,7 +193,7 @@ i32 ReceivedChunk::printFrame() const
         return failed(damaged);
     const size_t missing = LZ4F_decompress(context, text.data(), &unpacked, data_.data(), &packed, nullptr);
     LZ4F_freeDecompressionContext(context);
-    if (missing) // an error, or a frame that has not ended
+    if (missing) // an error, or an incomplete frame
         return failed(damaged);
     AaShellPrintData(text.data(), u32(unpacked));
     return 0;

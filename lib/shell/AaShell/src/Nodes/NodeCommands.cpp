@@ -58,7 +58,7 @@ void printHelp(const char* command, const char* about)
         });
 }
 
-// None when the help was printed.
+// Returns nothing when it has printed the help.
 std::optional<Options> parse(i32 argc, char** argv, const char* about)
 {
     Options wanted;

@@ -1,5 +1,5 @@
-// From "command#node" to that node's daemon. Each node's output is printed as one block once it is complete;
-// until then it waits outside the message pool, so a slow operator costs the node nothing.
+// Forwards "command#node" to that node's daemon. A node's output is printed as one block when it is complete.
+// Until then it is kept outside the message pool, so that a slow operator doesn't fill the pool.
 #include "AaConfigRad.h"
 #include "AaShellAsker.h"
 #include "AaSysComAsk.h"
@@ -18,8 +18,8 @@ namespace {
 constexpr char awaiting[] = "AaShellServerSicWaitForCmdExecResp";
 constexpr TAaSysComMsgId answerIds[] = {AASHELL_CMD_EXEC_IND_MSG, AASHELL_CMD_EXEC_RESP_MSG};
 
-// The address of one line. Answers name no request, so the CPIDs of the last lines that were given up are
-// avoided: what comes late is not printed for the next line.
+// The address that receives the answers to one line. Answers don't name their request. So the CPIDs of the
+// last lines that were given up are not used again soon: a late answer would be printed for the wrong line.
 class Requester {
 public:
     Requester()
@@ -117,7 +117,7 @@ i32 publish(const SAaShellCmdExecReq& request, TAaSysComSicad sender)
     return refuse(step, failure);
 }
 
-// An empty piece asks whether the operator still waits.
+// Answers an empty chunk, which asks whether the operator still waits.
 bool tellWhetherAskerWaits(AaMessage question, const Requester& requester)
 {
     const bool waits = aaShellAskerWaits();
@@ -127,7 +127,7 @@ bool tellWhetherAskerWaits(AaMessage question, const Requester& requester)
     return waits;
 }
 
-// The result is the last chunk's.
+// Returns the result of the last chunk.
 i32 printChunks(const std::vector<ReceivedChunk>& chunks, u16 node)
 {
     for (const ReceivedChunk& chunk : std::span(chunks).first(chunks.size() - 1)) {
@@ -137,10 +137,10 @@ i32 printChunks(const std::vector<ReceivedChunk>& chunks, u16 node)
     return chunks.back().printToShell();
 }
 
-// Until the one node has answered; for all nodes until nothing more comes.
+// Prints answers until the one node has answered, or, for all nodes, until no more answers arrive.
 i32 printAnswers(Requester& requester, bool allNodes)
 {
-    constexpr size_t mostBytes = 64 << 20; // a node that never ends its answer must not fill the memory
+    constexpr size_t mostBytes = 64 << 20; // limits the memory for a node whose answer never ends
     std::map<u16, std::vector<ReceivedChunk>> waiting;
     size_t bytes = 0;
     const u32 patience = patienceUs();
@@ -193,7 +193,7 @@ i32 ask(const SAaShellCmdExecReq& request, u16 node)
 i32 AaShellServerSicRouteToTarget(const char* command, u16 node)
 {
     SAaShellCmdExecReq request{{}, aaBig(u32(aaShellMayCompress()))};
-    if (!command || strlen(command) >= sizeof request.command) { // a cut command would be another command
+    if (!command || strlen(command) >= sizeof request.command) { // a cut command may do something else
         AaShellPrint("A command for another node has at most %zu characters\r\n", sizeof request.command - 1);
         return -1;
     }

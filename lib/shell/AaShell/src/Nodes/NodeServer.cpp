@@ -1,6 +1,6 @@
-// The daemon's EU that takes in the command lines of other nodes. Each runs in an EU of its own: a long one
-// keeps nobody else waiting, nor a line that comes back here by way of other nodes. When many run, the next
-// one waits a little, and then is refused.
+// The daemon's EU that receives the command lines of other nodes. Each line runs in its own EU: a long
+// command doesn't delay others, and a line may come back to this node through other nodes. When 8 commands
+// run, the next one waits up to a second and is then refused.
 #include "AaConfigTag.h"
 #include "AaServiceEu.h"
 #include "AaSysComMsg.h"
@@ -21,7 +21,7 @@ struct Command {
 };
 std::counting_semaphore<> freePlaces{8};
 
-// Askers usually wait two seconds, and those behind the first one have waited already.
+// Waits up to a second. Requesters usually wait two, so those behind a refused one are refused at once.
 bool takePlace()
 {
     static bool areTaken = false;
@@ -31,7 +31,7 @@ bool takePlace()
 
 std::atomic<bool> subscribed{false};
 
-// The broker hands a subscription over to its server as soon as there is one.
+// The local broker forwards the subscription to its server as soon as there is one.
 void subscribe()
 {
     const u32 status =

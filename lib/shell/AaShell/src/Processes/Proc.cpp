@@ -8,8 +8,8 @@
 using namespace std::chrono_literals;
 
 namespace {
-// Two processes that ask each other must not wait for ever: one that doesn't answer is listed without its
-// commands.
+// Two processes that ask each other must not wait forever. A process that doesn't answer in time is listed
+// without its commands.
 constexpr auto longestAnswer = 500ms;
 
 void printHelp()

@@ -1,4 +1,4 @@
-// From "command@process" to that process's socket.
+// Forwards "command@process" to that process's socket.
 #include "AaDescriptor.h"
 #include "AaPro.h"
 #include "AaProcFile.h"
@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr char step[] = "AaShellProcessRouteToEuIdUnsafe";
 
-// The target serves one connection after the other; its queue is full only when it has long been stuck.
+// The target serves one connection at a time. Its queue is full only if it has been stuck for long.
 i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline)
 {
     while (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
@@ -33,7 +33,7 @@ i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline)
     return 0;
 }
 
-// A process that ends marks each thread before it closes anything.
+// Returns whether a process is ending: the kernel marks each of its threads before it closes the files.
 bool isEnding(u32 euId)
 {
     constexpr u32 exiting = 4; // the kernel's PF_EXITING
@@ -67,14 +67,14 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
     }
     if (connectTo(target.get(), address, deadline))
         return -1;
-    const size_t length = strlen(line) + 1; // the NUL ends the line
+    const size_t length = strlen(line) + 1; // includes the NUL, which ends the line
     print.dbg("%s: forwarding [%s] (%zu)", step, line, length);
     if (const ssize_t written = send(target.get(), line, length, MSG_NOSIGNAL); written != ssize_t(length)) {
         print.err("%s: write() failed: %zd", step, written);
         return -1;
     }
     while (aaShellWaitInCommand(target.get(), POLLIN, deadline) == EShellWait_Ready) {
-        char text[1400]; // an operator's datagram that is not split on its way
+        char text[1400]; // fits one datagram to the operator without fragmentation
         const ssize_t received = recv(target.get(), text, sizeof text, 0);
         if (received < 0 && (errno == EAGAIN || errno == EINTR))
             continue;

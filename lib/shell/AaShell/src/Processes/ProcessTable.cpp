@@ -1,7 +1,7 @@
-// "AASHELL_PROC_TABLE": rows in use stand in front, in the order of their coming. The lock is held only to
-// copy or change rows; nothing waits for another process meanwhile. A killed process leaves its row and its
-// socket file: who reads the table drops both. The row comes before the socket file and goes after it, so
-// that none is forgotten. Those of a process that found no free row are removed when the node starts.
+// The shared object "AASHELL_PROC_TABLE" lists the processes that have a shell, oldest first. The lock is
+// held only to copy or change rows, never while waiting for a process. A killed process leaves its row and
+// its socket file; the next reader removes both. The row exists longer than the file, so that no file is
+// forgotten. The file of a process that found no free row is removed when the node starts.
 #include "ProcessTable.h"
 #include "AaAssert.h"
 #include "AaFormerProgram.h"
@@ -40,7 +40,7 @@ void removeRows(Condition condition)
     std::fill(end, std::end(table->rows), SAaShellProcess{});
 }
 
-// Whoever died while moving rows may have left one twice.
+// Removes duplicate rows, which a process leaves if it dies while moving rows.
 void repair()
 {
     for (SAaShellProcess& row : table->rows) {
@@ -51,7 +51,7 @@ void repair()
     removeRows([](auto& row) { return row.euId == 0; });
 }
 
-// Runs change under the lock of the node; nothing without a table.
+// Calls change with the node-wide lock held. Does nothing without a table.
 template <class Change>
 void withRows(Change change)
 {
@@ -130,7 +130,7 @@ void aaShellProcessEnter(u32 euId)
                   own.eeId);
         return;
     }
-    aaShellProcesses(); // makes room
+    aaShellProcesses(); // removes the rows of dead processes
     i32 slot = -1;
     withRows([&] {
         const auto free = std::find_if(std::begin(table->rows), std::end(table->rows),
@@ -178,7 +178,7 @@ std::vector<SAaShellProcess> aaShellProcesses()
         return true;
     });
     for (const SAaShellProcess& row : dead)
-        if (!aaThreadAlive(row.euId)) // else the number, and with it the socket, has a new owner
+        if (!aaThreadAlive(row.euId)) // otherwise a new process has this number and owns the socket
             removeSocket(row.euId);
     if (!dead.empty())
         withRows([&] {

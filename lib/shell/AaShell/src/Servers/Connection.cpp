@@ -18,7 +18,7 @@ namespace {
 std::atomic<i32> stopEvent{-1};
 constinit thread_local const std::atomic<ShellDeadline>* askersPatience = nullptr;
 constexpr auto longestSilence = 5s;
-constinit thread_local ShellDeadline silenceEnds; // towards an asker who has closed his sending side
+constinit thread_local ShellDeadline silenceEnds; // then an operator that closed its sending side is checked
 
 ShellDeadline askersDeadline()
 {
@@ -65,8 +65,8 @@ EShellWait wait(i32 socket, i16 events, ShellDeadline deadline, i32 asker)
     }
 }
 
-// A script may close its sending side and still read; a terminal that is closed looks the same until it
-// answers something with a reset.
+// A script may close its sending side and still read. A closed terminal looks the same until it answers data
+// with a reset, so send it an empty line.
 void breakSilence(i32 asker)
 {
     silenceEnds = aaShellWithin(longestSilence);
@@ -184,7 +184,7 @@ bool aaShellSend(i32 socket, const char* data, size_t length)
     return true;
 }
 
-// After a failure a connection is shut down: later output fails at once, and its server sees the end.
+// Shuts the connection down after a failure: later output then fails at once, and the server sees the end.
 static void writeToFile(SAaShellOutput* output, const char* data, u32 length)
 {
     const i32 fd = reinterpret_cast<SAaShellOutputFile*>(output)->fd;
@@ -224,7 +224,7 @@ ConnectionOutput::ConnectionOutput(i32 socket)
 
 ConnectionOutput::~ConnectionOutput()
 {
-    aaShellOutputSet(&output_.output); // a command may have set another
+    aaShellOutputSet(&output_.output); // the command may have set another output
     aaShellOutputFileClear();
 }
 

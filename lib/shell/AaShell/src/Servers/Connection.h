@@ -1,4 +1,4 @@
-// Reading and writing of the shell's servers. Whatever waits here ends when the shell stops.
+// Reading and writing for the shell's servers. Every wait here ends when the shell stops.
 #pragma once
 #include "AaDescriptor.h"
 #include "Shell.h"
@@ -12,9 +12,9 @@ inline ShellDeadline aaShellWithin(std::chrono::milliseconds time)
     return std::chrono::steady_clock::now() + time;
 }
 
-constexpr std::chrono::seconds shellLongestStall{10}; // of a peer that doesn't read
+constexpr std::chrono::seconds shellLongestStall{10}; // how long a peer may read nothing
 
-// The event that ends every wait; once set it stays set.
+// The event that ends every wait. Once set, it stays set.
 void aaShellStopEventOpen();
 bool aaShellStopEventIsOpen();
 bool aaShellStopEventSet();
@@ -27,20 +27,20 @@ enum EShellWait : i32 {
     EShellWait_TimeOut = -8,
     EShellWait_AskerGone = -9
 };
-// Until the socket has one of the poll events.
+// Waits until the socket has one of the poll events.
 EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever);
-// The same for a command, whose asker may hang up or give up meanwhile.
+// Like aaShellWait, for a command: it also ends when the operator hangs up or stops waiting.
 EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline);
-// Until when the asker of the calling thread's commands waits, if it can't hang up; NULL for one that can.
+// Sets how long the requester of the calling thread's commands waits; NULL if it has a connection instead.
 void aaShellSetAskersPatience(const std::atomic<ShellDeadline>* deadline);
 
 // AaShellGetCmd with a time limit.
 i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline);
 
-// False when the peer is gone or has not taken anything for too long.
+// Returns false when the peer is gone or has read nothing for too long.
 bool aaShellSend(i32 socket, const char* data, size_t length);
 
-// Owns a connection and is the calling thread's output for the time of a scope.
+// Owns a connection. While the object exists, the calling thread's output goes there.
 class ConnectionOutput {
 public:
     explicit ConnectionOutput(i32 socket);
@@ -48,7 +48,7 @@ public:
     ConnectionOutput(const ConnectionOutput&) = delete;
     ConnectionOutput& operator=(const ConnectionOutput&) = delete;
 
-    static i32 socketOfThread(); // of the calling thread's output, -1 when that is no connection
+    static i32 socketOfThread(); // the socket of the calling thread's output; -1 if that is no connection
 
 private:
     SAaShellOutputFile output_{};

@@ -1,5 +1,5 @@
-// One datagram is one command line; every print goes back to its sender as one datagram, a prompt as the
-// last.
+// Serves operators by UDP. Each datagram is one command line. Each print goes back to the sender as one
+// datagram; the last one is the prompt.
 #include "Connection.h"
 #include "Servers.h"
 #include <cerrno>
@@ -12,7 +12,7 @@
 namespace {
 constexpr char step[] = "AaShellRouterDgramSrv";
 
-// A command prints faster than a slow link carries it off. Once that stands still, the rest is given up.
+// Waits for a slow link. If the link sends nothing for too long, the rest of the output is dropped.
 void writeDatagram(SAaShellOutput* output, const char* data, u32 length)
 {
     auto& self = *reinterpret_cast<SAaShellOutputUdp*>(output);
@@ -30,7 +30,7 @@ void writeDatagram(SAaShellOutput* output, const char* data, u32 length)
     print.wrn("%s: sendto failed, %zd, errno: %s", "AaShellOutputUdpDPrint", sent, strerror(errno));
 }
 
-// The calling thread's output for the time of a scope.
+// While it exists, the calling thread's output goes to the sender of the datagram.
 struct DatagramOutput : SAaShellOutputUdp {
     DatagramOutput(i32 from, const sockaddr_storage& to, socklen_t length) : SAaShellOutputUdp{}
     {
@@ -39,7 +39,7 @@ struct DatagramOutput : SAaShellOutputUdp {
     ~DatagramOutput() { aaShellOutputUdpClear(); }
 };
 
-// False when the socket is of no more use.
+// Returns false when the socket can no longer be used.
 bool serveDatagram(i32 socket)
 {
     char line[shellLineSize + 1];

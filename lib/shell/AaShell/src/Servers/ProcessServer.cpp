@@ -1,5 +1,5 @@
-// Lines that other processes of the node send here: one for each connection, run without further routing. The
-// end of the connection tells the sender that the command has finished.
+// Runs the lines that other processes of the node send: one for each connection, without further routing.
+// Closing the connection tells the sender that the command has finished.
 #include "AaDescriptor.h"
 #include "AaOwnName.h"
 #include "AaPro.h"
@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr char step[] = "AaShellSrv";
-constexpr auto longestLine = 5s; // from the connection to the end of its line
+constexpr auto longestLine = 5s; // the time from the connection to the end of the line
 
 AaDescriptor openListener(const sockaddr_un& address, i32& result)
 {
@@ -30,7 +30,7 @@ AaDescriptor openListener(const sockaddr_un& address, i32& result)
     if (!aaBindOwnName(listener.get(), address)) {
         print.err("%s: bind: %s", step, strerror(errno));
         result = -4;
-    } else if (listen(listener.get(), SOMAXCONN)) { // askers are served in the order they came
+    } else if (listen(listener.get(), SOMAXCONN)) { // connections are served in the order in which they came
         print.err("%s: listen: %s", step, strerror(errno));
         result = -5;
     } else {
@@ -65,7 +65,7 @@ u32 AaShellSrv(void*)
         print.err("%s: Failed to get UDS name, status = %d", step, result);
         return u32(-4);
     }
-    aaShellProcessEnter(self); // first: the row tells of the socket, whenever this process is killed
+    aaShellProcessEnter(self); // first, so that the socket file is found even if this process is killed
     const AaDescriptor listener = openListener(address, result);
     if (!listener) {
         aaShellProcessLeave();

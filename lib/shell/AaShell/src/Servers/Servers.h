@@ -5,8 +5,8 @@
 
 constexpr char shellPrompt[] = "AaShell> ";
 
-// A socket bound to the address and port that are configured for the operators' servers, or none.
+// Returns a socket bound to the address and port configured for the operators' servers, or none.
 AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char* caller);
-// Gives each connection that comes to serve, until the shell stops. tellFailure gets the text of an error.
+// Calls serve for each new connection until the shell stops. tellFailure gets the text of an error.
 void aaShellServeConnections(i32 listener, void (*serve)(i32 connection),
                              void (*tellFailure)(const char* error));

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr char addressTag[] = "qox.daemon.multice.aashelip";
 
-// Empty for every address.
+// Returns an empty string for all addresses.
 std::string configuredAddress()
 {
     void* value = nullptr;
@@ -42,7 +42,7 @@ AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
         print.err("%s: setsockopt failed: %s", step, strerror(errno));
     else if (bind(fd.get(), address.ai_addr, address.ai_addrlen) == 0)
         return fd;
-    else if (static AaRarely failures; failures.count(600 * aaSecond)) // the servers go on trying
+    else if (static AaRarely failures; failures.count(600 * aaSecond)) // the servers keep trying
         print.err("%s: bind failed: %s", step, strerror(errno));
     return {};
 }
@@ -79,8 +79,8 @@ AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char*
                                           address.empty() ? nullptr : address.c_str(), service.c_str()));
         return !bound && (errno == EADDRINUSE || errno == EADDRNOTAVAIL);
     };
-    // Another daemon of the machine may have the port until it ends, or a stranger, and the board may get the
-    // address later.
+    // Another program may hold the port for a while, such as a daemon that is ending. The board may also get
+    // the address later.
     while (tryAgain() && aaShellWait(-1, 0, aaShellWithin(2s)) == EShellWait_TimeOut) {
     }
     if (bound)
@@ -98,7 +98,7 @@ void aaShellServeConnections(i32 listener, void (*serve)(i32 connection),
         } else if (const int error = errno; error != EAGAIN && error != EINTR) {
             tellFailure(strerror(error));
             if (error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM)
-                aaShellWait(-1, 0, aaShellWithin(200ms)); // there may be room again
+                aaShellWait(-1, 0, aaShellWithin(200ms)); // resources may be free again then
         }
     }
 }

@@ -1,4 +1,4 @@
-// An operator's terminal: a prompt, a line, its output, the next prompt. One at a time.
+// Serves operators' terminals, one at a time: prints a prompt, reads a line, runs it, and starts again.
 #include "Connection.h"
 #include "Servers.h"
 #include <cerrno>
@@ -13,7 +13,7 @@ namespace {
 constexpr char step[] = "AaShellRouterStreamSrv";
 constexpr char farewell[] = "Terminating session. Bye ...\r\n"; // sent with its NUL
 
-// Accepted connections inherit them. A terminal that vanished frees the shell after a minute.
+// Accepted connections inherit these options. A terminal that vanished blocks the shell for a minute at most.
 void setOptions(i32 listener)
 {
     constexpr int idleSeconds = 60, intervalSeconds = 2, probes = 1, on = 1;
@@ -25,7 +25,7 @@ void setOptions(i32 listener)
     set(IPPROTO_TCP, TCP_KEEPIDLE, idleSeconds);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, idleSeconds * 1000);
     set(SOL_SOCKET, SO_KEEPALIVE, on);
-    set(IPPROTO_TCP, TCP_NODELAY, on); // every print is a small segment
+    set(IPPROTO_TCP, TCP_NODELAY, on); // each print is a small segment
 }
 
 bool prompt(i32 connection)
