@@ -1,4 +1,4 @@
-/* Bit set of fixed length and an array of small values, on the process heap. */
+/* A bit set of fixed length and an array of small values, both on the process heap. */
 #ifndef AA_BITSET_H
 #define AA_BITSET_H
 
@@ -16,11 +16,11 @@ typedef struct AaBitset {
 } AaBitset;
 AA_API AaBitset* AaBitsetInit(u32 bits);
 AA_API void AaBitsetUninit(AaBitset** set);
-AA_API i32 AaBitsetSet(AaBitset* set, u32 bit); /* 0, or -1 outside */
+AA_API i32 AaBitsetSet(AaBitset* set, u32 bit); /* 0, or -1 if out of range */
 AA_API i32 AaBitsetUnSet(AaBitset* set, u32 bit);
-AA_API u64 AaBitsetGet(const AaBitset* set, u32 bit); /* non-zero when set; 0xFFFFFFFF outside */
+AA_API u64 AaBitsetGet(const AaBitset* set, u32 bit); /* non-zero if set; 0xFFFFFFFF if out of range */
 
-/* items values from 0 to states - 1 (at most 127 states). Items are numbered from 1. */
+/* An array of values from 0 to states - 1 (at most 127 states). Its items are numbered from 1. */
 typedef struct AaPackedArray {
     u32 bitsPerItem;
     u32 items;
@@ -31,7 +31,7 @@ typedef struct AaPackedArray {
 } AaPackedArray;
 AA_API AaPackedArray* AaPackedArrayInit(u32 states, u32 items);
 AA_API i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state); /* 0 or -1 */
-AA_API u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item);      /* 255 outside */
+AA_API u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item);      /* 255 if out of range */
 AA_API void AaPackedArrayDestroy(AaPackedArray** array);
 AA_API void MVaBitmapTest(void);
 

@@ -1,4 +1,4 @@
-/* Stores of free ids and elements. An id is 0 when none is left. */
+/* Stores of free ids and free elements. An id of 0 means that none is left. */
 #ifndef AA_GPU_ID_FIFO_H
 #define AA_GPU_ID_FIFO_H
 
@@ -6,17 +6,17 @@
 #include "AaBitset.h"
 #include "AaSem.h"
 
-/* Ring of free ids base+1 to base+size in memory shared by the node, guarded by one mutex of the node. Ids
-   come back in the order of their release. The record takes 20 + 4 * size bytes. */
+/* Free ids from base+1 to base+size in shared memory, guarded by one mutex of the node. The id that was
+   released first is given out first. The record takes 20 + 4 * size bytes. */
 typedef struct AaGpuEuIdFifo {
     u32 numFree;
     u32 base;
     u32 size;
     u32 writeIndex;
     u32 readIndex;
-    __extension__ u32 entries[]; /* id - base, 0: empty slot */
+    __extension__ u32 entries[]; /* id - base, or 0 for an empty slot */
 } AaGpuEuIdFifo;
-AA_API i32 mutexSegment; /* descriptor of the guard's object, in the process that created it */
+AA_API i32 mutexSegment; /* descriptor of the mutex's object, in the process that created it */
 AA_API u32 AaGpuEuIdFifo_Init(AaGpuEuIdFifo* fifo, u32 base, u32 size); /* 0, or 1 for NULL */
 AA_API void AaGpuEuIdFifo_Uninit(void);
 AA_API void AaGpuEuIdFifo_CreateSemaphoreForCe(void);
@@ -41,14 +41,14 @@ typedef struct AaGpuIdFifo {
     SAaSem* lock;
     __extension__ u32 entries[];
 } AaGpuIdFifo;
-AA_API u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size); /* 0, or 1 when it fails */
+AA_API u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size); /* 0, or 1 on failure */
 AA_API void AaGpuIdFifo_Uninit(AaGpuIdFifo* fifo);
 AA_API u32 AaGpuIdFifo_Alloc(AaGpuIdFifo* fifo);
 AA_API void AaGpuIdFifo_Free(AaGpuIdFifo* fifo, u32 id);
 AA_API u32 AaGpuIdFifo_NumFreeIds(const AaGpuIdFifo* fifo);
 AA_API u32 AaGpuIdFifo_NumAllocatedIds(const AaGpuIdFifo* fifo);
 
-/* Hands out the lowest free id of base+1 to base+size. No lock. The record takes 13 + size bytes. */
+/* Gives out the lowest free id from base+1 to base+size. Has no lock. The record takes 13 + size bytes. */
 typedef struct AaGpuIdPool {
     u32 numFree;
     u32 base;
@@ -61,14 +61,14 @@ AA_API void AaGpuIdPool_Free(AaGpuIdPool* pool, u32 id);
 AA_API u32 AaGpuIdPool_NumFreeIds(const AaGpuIdPool* pool);
 AA_API u32 AaGpuIdPool_NumAllocatedIds(const AaGpuIdPool* pool);
 
-/* Elements of one size in an area that several processes may map. No lock. */
+/* Elements of equal size in an area that several processes may map. Has no lock. */
 typedef struct AaGpuSharedMemPool {
     u32 numFree;
     u32 capacity;
     u32 elementSize;
 } AaGpuSharedMemPool;
 AA_API u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize);
-AA_API void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area); /* NULL when none is free */
+AA_API void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area); /* NULL if none is free */
 AA_API void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload);
 AA_API u32 AaGpuSharedMemPool_NumFree(const AaGpuSharedMemPool* area);
 AA_API u32 AaGpuSharedMemPool_NumAllocated(const AaGpuSharedMemPool* area);

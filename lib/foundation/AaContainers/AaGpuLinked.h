@@ -19,13 +19,13 @@ AA_API void AaGpuLinkedListPut(AaGpuLinkedList* list, u32 index, void* value);
 AA_API void* AaGpuLinkedListGet(AaGpuLinkedList* list, u32 index);
 AA_API void AaGpuLinkedListRemove(AaGpuLinkedList* list, u32 index);
 AA_API u32 AaGpuLinkedListSize(AaGpuLinkedList* list);
-AA_API void AaGpuLinkedListClear(AaGpuLinkedList* list);                /* releases the list itself, too */
-AA_API void** AaGpuLinkedListGetAll(AaGpuLinkedList* list, u32* count); /* to be released with AaMemUnRef */
+AA_API void AaGpuLinkedListClear(AaGpuLinkedList* list);                /* also releases the list itself */
+AA_API void** AaGpuLinkedListGetAll(AaGpuLinkedList* list, u32* count); /* release with AaMemUnRef */
 AA_API void AaGpuLinkedAdd(u32 index, AaGpuLinked* node, AaGpuLinkedList* list);
 AA_API void AaGpuLinkedPut(u32 index, AaGpuLinked* node, AaGpuLinkedList* list);
 AA_API void AaGpuLinkedRemove(AaGpuLinkedList* list, AaGpuLinked* node);
 
-/* The list as a map; a comparator gets (an element's key, key) and answers 0 for equal ones. */
+/* The list as a map. A comparator gets (an element's key, key) and returns 0 if they are equal. */
 typedef struct AaGpuLinkedMapElement {
     void* key;
     void* value;
@@ -47,9 +47,9 @@ AA_API i32 AaGpuMapCompareShort(const void* a, const void* b);
 typedef struct AaGpuLifo AaGpuLifo;
 typedef u32 (*TAaGpuLifoPredicate)(u64 value, u64 argument);
 AA_API AaGpuLifo* AaGpuLifoCreate(void);
-AA_API u32 AaGpuLifoDestroy(AaGpuLifo** lifo); /* 1, or 0 while values remain */
+AA_API u32 AaGpuLifoDestroy(AaGpuLifo** lifo); /* 1, or 0 if values remain */
 AA_API u32 AaGpuLifoPush(AaGpuLifo* lifo, u64 value);
-AA_API u64 AaGpuLifoPop(AaGpuLifo* lifo); /* 0 when empty */
+AA_API u64 AaGpuLifoPop(AaGpuLifo* lifo); /* 0 if empty */
 AA_API i32 AaGpuLifoSize(AaGpuLifo* lifo);
 AA_API u64 AaGpuLifoRemoveExt(AaGpuLifo* lifo, TAaGpuLifoPredicate predicate, u64 argument);
 AA_API u64 AaGpuLifoRemove(AaGpuLifo* lifo, u64 value);

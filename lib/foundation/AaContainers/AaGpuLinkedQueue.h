@@ -1,4 +1,4 @@
-/* Double-ended queue of values that the caller owns. No lock. */
+/* A double-ended queue of values that the caller owns. Has no lock. */
 #ifndef AA_GPU_LINKED_QUEUE_H
 #define AA_GPU_LINKED_QUEUE_H
 
@@ -6,9 +6,10 @@
 
 typedef struct AaGpuLinkedQueue AaGpuLinkedQueue;
 typedef void* (*TAaGpuLinkedQueueAllocator)(u32 size);
-typedef void (*TAaGpuLinkedQueueRelease)(void** memory); /* releases and clears */
+typedef void (*TAaGpuLinkedQueueRelease)(void** memory); /* releases the memory and sets the pointer to
+   NULL */
 
-/* NULL operations stand for AaMemMalloc and AaMemUnRef. */
+/* For NULL arguments, AaMemMalloc and AaMemUnRef are used. */
 AA_API AaGpuLinkedQueue* AaGpuLinkedQueueCreate(TAaGpuLinkedQueueAllocator allocator,
                                                 TAaGpuLinkedQueueRelease release);
 AA_API void AaGpuLinkedQueuePushFront(AaGpuLinkedQueue* queue, void* value);
@@ -18,7 +19,7 @@ AA_API void* AaGpuLinkedQueueBack(AaGpuLinkedQueue* queue);
 AA_API void* AaGpuLinkedQueuePopFront(AaGpuLinkedQueue* queue);
 AA_API void* AaGpuLinkedQueuePopBack(AaGpuLinkedQueue* queue);
 AA_API u64 AaGpuLinkedQueueSize(AaGpuLinkedQueue* queue);
-/* Both release the values that are left, with the queue's release operation. */
+/* Both release the remaining values with the queue's release operation. */
 AA_API void AaGpuLinkedQueueClear(AaGpuLinkedQueue* queue);
 AA_API void AaGpuLinkedQueueDestroy(AaGpuLinkedQueue** queue);
 

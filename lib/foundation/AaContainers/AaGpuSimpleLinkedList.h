@@ -24,7 +24,7 @@ static inline void AaGpuSimpleLinkedListInsert(SAaGpuSimpleLinkedListElement* el
     next->prev = element;
 }
 
-/* In front of position: the tail when that is the head. */
+/* Inserts before position. Before the head means at the tail. */
 static inline void AaGpuSimpleLinkedListAddBefore(SAaGpuSimpleLinkedListElement* position,
                                                   SAaGpuSimpleLinkedListElement* element)
 {
@@ -37,7 +37,7 @@ static inline void AaGpuSimpleLinkedListAddAfter(SAaGpuSimpleLinkedListElement* 
     AaGpuSimpleLinkedListInsert(element, position, position->next);
 }
 
-/* The element's links are poisoned. */
+/* Also sets the element's links to invalid addresses. */
 static inline void AaGpuSimpleLinkedListRemove(SAaGpuSimpleLinkedListElement* element)
 {
     element->prev->next = element->next;

@@ -13,7 +13,7 @@ typedef struct AaGpuSimpleTreapMapNode {
     void* priority;
     void* key;
 } AaGpuSimpleTreapMapNode;
-/* Non-zero when the first orders before the second. */
+/* Returns non-zero if the first is ordered before the second. */
 typedef u32 (*TAaGpuSimpleTreapMapComparator)(const void* first, const void* second);
 typedef struct AaGpuSimpleTreapMap {
     TAaGpuSimpleTreapMapComparator keyComparator;
@@ -32,7 +32,7 @@ AA_API void AaGpuSimpleTreapMapInit(AaGpuSimpleTreapMap* map, TAaGpuSimpleTreapM
                                     TAaGpuSimpleTreapMapComparator priorityComparator);
 AA_API u32 AaGpuSimpleTreapMapAdd(AaGpuSimpleTreapMap* map, void* element); /* 0; equal keys may coexist */
 AA_API void* AaGpuSimpleTreapMapFind(AaGpuSimpleTreapMap* map, const void* key);
-/* The old priority, NULL when the key is absent. */
+/* Returns the old priority, or NULL if the key does not exist. */
 AA_API void* AaGpuSimpleTreapMapPriorUpdate(AaGpuSimpleTreapMap* map, const void* key, void* priority);
 AA_API void* AaGpuSimpleTreapMapPriorUpdateE(AaGpuSimpleTreapMap* map, void* element, void* priority);
 AA_API void* AaGpuSimpleTreapMapGetFirst(AaGpuSimpleTreapMap* map);
@@ -45,6 +45,6 @@ AA_API u32 AaGpuSimpleTreapMapComparatorU32(const void* first, const void* secon
 AA_API u32 AaGpuSimpleTreapMapComparatorI32(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreapMapComparatorString(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreapMapComparatorAddress(const void* first,
-                                                const void* second); /* the words themselves */
+                                                const void* second); /* compare the words themselves */
 
 #endif

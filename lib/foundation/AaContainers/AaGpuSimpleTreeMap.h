@@ -12,17 +12,17 @@ typedef struct AaGpuSimpleTreeMapNode {
     u32 colour; /* 1 black, 2 red */
     const void* key;
 } AaGpuSimpleTreeMapNode;
-/* An element that only refers to its data. */
+/* An element that refers to its data. */
 typedef struct AaGpuSimpleTreeMapElement {
     AaGpuSimpleTreeMapNode node;
     void* data;
 } AaGpuSimpleTreeMapElement;
-/* Non-zero when the first orders before the second. */
+/* Returns non-zero if the first is ordered before the second. */
 typedef u32 (*TAaGpuSimpleTreeMapComparator)(const void* first, const void* second);
 typedef struct AaGpuSimpleTreeMap {
     TAaGpuSimpleTreeMapComparator comparator;
     AaGpuSimpleTreeMapNode* root;
-    AaGpuSimpleTreeMapNode sentinel; /* every empty child; the map must not be moved */
+    AaGpuSimpleTreeMapNode sentinel; /* stands for every empty child; the map must not be moved */
     u32 count;
 } AaGpuSimpleTreeMap;
 typedef struct AaGpuSimpleTreeMapIterator {
@@ -36,7 +36,7 @@ AA_API void AaGpuSimpleTreeMapInit(AaGpuSimpleTreeMap* map, TAaGpuSimpleTreeMapC
 AA_API u32 AaGpuSimpleTreeMapAdd(AaGpuSimpleTreeMap* map, void* element); /* 0; equal keys may coexist */
 AA_API void* AaGpuSimpleTreeMapFind(AaGpuSimpleTreeMap* map, const void* key);
 AA_API void* AaGpuSimpleTreeMapGetFirst(AaGpuSimpleTreeMap* map);
-/* Gives the first element, too; Next gives the second. */
+/* IteratorGet already returns the first element, and the first IteratorNext the second. */
 AA_API void* AaGpuSimpleTreeMapIteratorGet(AaGpuSimpleTreeMap* map, AaGpuSimpleTreeMapIterator* iterator);
 AA_API void* AaGpuSimpleTreeMapIteratorNext(AaGpuSimpleTreeMapIterator* iterator);
 AA_API u32 AaGpuSimpleTreeMapIteratorHasNext(const AaGpuSimpleTreeMapIterator* iterator);
@@ -50,6 +50,6 @@ AA_API u32 AaGpuSimpleTreeMapComparatorU32(const void* first, const void* second
 AA_API u32 AaGpuSimpleTreeMapComparatorI32(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreeMapComparatorString(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreeMapComparatorAddress(const void* first,
-                                               const void* second); /* the words themselves */
+                                               const void* second); /* compare the words themselves */
 
 #endif

@@ -1,4 +1,4 @@
-/* Radix tree over strings. An element is the caller's record whose first field points to its key. */
+/* Radix tree with string keys. An element is the caller's record whose first field points to its key. */
 #ifndef AA_GPU_SIMPLE_TREE_RADIX_H
 #define AA_GPU_SIMPLE_TREE_RADIX_H
 
@@ -8,9 +8,9 @@ typedef struct AaGpuSimpleTreeRadixNode {
     struct AaGpuSimpleTreeRadixNode* parent;
     SAaGpuSimpleLinkedListElement siblings;
     SAaGpuSimpleLinkedListElement children;
-    u8 first; /* character of the label */
+    u8 first; /* first character of the label */
     char* label;
-    void* element; /* NULL where keys only branch */
+    void* element; /* NULL if the node is only a branching point */
 } AaGpuSimpleTreeRadixNode;
 typedef void* (*TAaGpuSimpleTreeRadixAllocator)(void* context, u64 size);
 typedef void (*TAaGpuSimpleTreeRadixDeallocator)(void* context, void* memory);
@@ -19,7 +19,7 @@ typedef struct AaGpuSimpleTreeRadix {
     TAaGpuSimpleTreeRadixDeallocator deallocator;
     void* context;
     AaGpuSimpleTreeRadixNode root;
-    u32 count; /* of Add calls less removals */
+    u32 count; /* number of Add calls minus removals */
 } AaGpuSimpleTreeRadix;
 typedef struct AaGpuSimpleTreeRadixIterator {
     AaGpuSimpleTreeRadix* tree;
@@ -30,14 +30,15 @@ typedef struct AaGpuSimpleTreeRadixIterator {
 
 AA_API void AaGpuSimpleTreeRadixInit(AaGpuSimpleTreeRadix* tree, TAaGpuSimpleTreeRadixAllocator allocator,
                                      TAaGpuSimpleTreeRadixDeallocator deallocator, void* context);
-/* NULL, or the element of the same key that is now replaced. */
+/* Returns the replaced element of the same key, or NULL. */
 AA_API void* AaGpuSimpleTreeRadixAdd(AaGpuSimpleTreeRadix* tree, void* element);
 AA_API void* AaGpuSimpleTreeRadixFind(AaGpuSimpleTreeRadix* tree, const char* key);
 AA_API void* AaGpuSimpleTreeRadixRemove(AaGpuSimpleTreeRadix* tree, const char* key);
 AA_API void* AaGpuSimpleTreeRadixRemoveE(AaGpuSimpleTreeRadix* tree, void* element);
 AA_API void* AaGpuSimpleTreeRadixMove(AaGpuSimpleTreeRadix* from, AaGpuSimpleTreeRadix* to, const char* key);
 AA_API void* AaGpuSimpleTreeRadixGetFirst(AaGpuSimpleTreeRadix* tree);
-/* Gives the first element (of those whose key has the prefix), too; Next gives the second. */
+/* These already return the first element (whose key has the prefix), and the first IteratorNext the
+   second. */
 AA_API void* AaGpuSimpleTreeRadixIteratorGet(AaGpuSimpleTreeRadix* tree,
                                              AaGpuSimpleTreeRadixIterator* iterator);
 AA_API void* AaGpuSimpleTreeRadixPrefixIteratorGet(AaGpuSimpleTreeRadix* tree, const char* prefix,

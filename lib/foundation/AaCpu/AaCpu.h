@@ -5,8 +5,7 @@
 #include "AaBase.h"
 #include <stdio.h>
 
-/* The 32-bit atomics are inlined where they are called and exported as functions as well; Cpu32.cpp emits
-   the exported ones. */
+/* The 32-bit atomics are inlined and also exported as functions, which Cpu32.cpp emits. */
 #ifndef AA_CPU_INLINE
 #define AA_CPU_INLINE extern inline __attribute__((gnu_inline, always_inline))
 #endif
@@ -15,7 +14,7 @@
 extern "C" {
 #endif
 
-/* Atomic words: aligned 32-bit integers anywhere, also in memory shared between processes. Every operation is
+/* Atomic words: aligned 32-bit integers, also in memory shared between processes. All operations are
    sequentially consistent; additions wrap around. */
 
 AA_CPU_INLINE void AaCpuAtomicSet32(i32* p, i32 value)
@@ -28,7 +27,7 @@ AA_CPU_INLINE i32 AaCpuAtomicRead32(const i32* p)
     return __atomic_load_n(p, __ATOMIC_SEQ_CST);
 }
 
-/* The new value. */
+/* Returns the new value. */
 AA_CPU_INLINE i32 AaCpuAtomicAdd32(i32* p, i32 delta)
 {
     return __atomic_add_fetch(p, delta, __ATOMIC_SEQ_CST);
@@ -49,14 +48,14 @@ AA_CPU_INLINE i32 AaCpuAtomicDec32(i32* p)
     return __atomic_sub_fetch(p, 1, __ATOMIC_SEQ_CST);
 }
 
-/* The value found; value was stored when that equals expected. */
+/* Stores value if the word equals expected. Returns the value found. */
 AA_CPU_INLINE i32 AaCpuAtomicCmpSwap32(i32* p, i32 expected, i32 value)
 {
     __atomic_compare_exchange_n(p, &expected, value, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
     return expected;
 }
 
-/* Adds while the word equals expected: the new value, or expected when it differed. */
+/* Adds if the word equals expected. Returns the new value, or expected if the word differed. */
 AA_CPU_INLINE i32 AaCpuAtomicAddIf32(i32* p, i32 expected, i32 delta)
 {
     i32 sum = (i32)((u32)expected + (u32)delta);
@@ -65,7 +64,7 @@ AA_CPU_INLINE i32 AaCpuAtomicAddIf32(i32* p, i32 expected, i32 delta)
                                                                                               : expected;
 }
 
-/* Adds unless the word equals unless: the previous value. */
+/* Adds unless the word equals unless. Returns the previous value. */
 AA_CPU_INLINE i32 AaCpuAtomicAddUnless32(i32* p, i32 unless, i32 delta)
 {
     i32 found = __atomic_load_n(p, __ATOMIC_SEQ_CST);
@@ -75,7 +74,7 @@ AA_CPU_INLINE i32 AaCpuAtomicAddUnless32(i32* p, i32 unless, i32 delta)
     return found;
 }
 
-/* The previous value; 0 means unchanged. */
+/* Returns the previous value; 0 means unchanged. */
 AA_CPU_INLINE i32 AaCpuAtomicIncNotZero32(i32* p)
 {
     return AaCpuAtomicAddUnless32(p, 0, 1);
@@ -86,7 +85,7 @@ AA_CPU_INLINE i32 AaCpuAtomicDecNotZero32(i32* p)
     return AaCpuAtomicAddUnless32(p, 0, -1);
 }
 
-/* Adds while the word is greater than floor: the previous value, or floor when nothing was added. */
+/* Adds if the word is greater than floor. Returns the previous value, or floor if nothing was added. */
 AA_CPU_INLINE i32 AaCpuAtomicAddGreater32(i32* p, i32 floor, i32 delta)
 {
     i32 found = __atomic_load_n(p, __ATOMIC_SEQ_CST);
@@ -107,10 +106,11 @@ AA_CPU_INLINE i32 AaCpuAtomicDecGreater32(i32* p, i32 floor, i32 delta)
 }
 #endif
 
-/* The previous value. Atomic among the threads of one process only, as are all operations below. */
+/* Returns the previous value. This operation and all those below are atomic only among the threads of one
+   process. */
 AA_API i32 AaCpuAtomicSwap32(i32* p, i32 value);
 
-/* A zeroed spin lock is held: initialise it first. */
+/* Must be initialised, because a zeroed spin lock is locked. */
 typedef struct SAaCpuSpinLock {
     u32 state; /* 1 free, 0 held */
     u32 spinLimit;
@@ -123,7 +123,7 @@ AA_API u32 AaCpuSpinLockUnlock(SAaCpuSpinLock* lock);
 AA_API u32 AaCpuSpinLockGet(const SAaCpuSpinLock* lock); /* 1 free, 0 held */
 
 typedef struct SAaCpuAtomic64 {
-    SAaCpuSpinLock lock; /* to be initialised */
+    SAaCpuSpinLock lock; /* must be initialised */
     i64 value;
 } SAaCpuAtomic64;
 AA_API void AaCpuAtomicSet64(SAaCpuAtomic64* atomic, i64 value);
@@ -136,7 +136,7 @@ AA_API i64 AaCpuAtomicCmpSwap64(SAaCpuAtomic64* atomic, i64 expected, i64 value)
 
 /* 1 on a big-endian machine, -1 on a little-endian one. */
 AA_API i32 AaCpuBitGetByteOrder(void);
-/* Reverse the bytes in place, of one value or of each of count values. */
+/* Reverse the bytes of one value, or of each of count values, in place. */
 AA_API void AaCpuBitSwapByteOrder16(u16* value);
 AA_API void AaCpuBitSwapByteOrder32(u32* value);
 AA_API void AaCpuBitSwapByteOrder64(u64* value);
@@ -150,14 +150,14 @@ AA_API void AaCpuBitCopySwapMultiByteOrder32(const u32* source, u32* target, u32
 AA_API u64 AaCpuTimeBaseGet(void);
 AA_API i32 AaCpuYield(void);
 
-/* Affinity of a thread or process id, 0 for the caller. Bit i of a mask stands for CPU i. */
+/* CPU affinity of the thread or process with this id, or of the caller for 0. Bit i of a mask is CPU i. */
 AA_API u32 AaCpuAffinityGetCoreMask(u32 id);
 AA_API i32 AaCpuAffinitySetCoreMask(u32 id, u32 mask); /* 0 or -1 */
 AA_API u32 AaCpuAffinityGetCoreCount(u32 id);
 AA_API u32 AaCpuAffinityGetOwnEeCoreCount(void);
 AA_API u32 AaCpuAffinityGetAvailableCoreCount(void);
 
-/* Marks in the kernel's trace buffer, and copying that buffer into files of a folder. */
+/* Write marks into the kernel's trace buffer, and copy that buffer into files of a folder. */
 AA_API i32 AaCpuKernelTraceMarkerOpen(void);
 AA_API i32 AaCpuKernelTraceMark(const char* format, ...) AA_PRINTF(1, 2);
 AA_API i32 AaCpuKernelTraceFlushCoreSpecificsToFiles(const char* folder);

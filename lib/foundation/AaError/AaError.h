@@ -1,6 +1,5 @@
-/* Error reports: an impossible state or an error is written to the logs with a call trace and offered to the
-   registered handlers. A fatal report ends the process. Works from the first static initialiser on and needs
-   no memory. */
+/* Error reports: writes an error with a call trace to the logs and calls the registered handlers. A fatal
+   report ends the process. Works from the first static initialiser on and needs no memory. */
 #ifndef AA_ERROR_H
 #define AA_ERROR_H
 
@@ -16,28 +15,29 @@ typedef enum EAaErrorFatality {
 
 AA_API const char* const AAERROR_FATALITY_STR[EAaErrorFatality_NbrOf];
 
-/* The first argument is always 0. A non-zero result tells that the handler took care of the error. */
+/* The first argument is always 0. Returns non-zero if the handler took care of the error. */
 typedef i32 (*TAaErrorHandler)(u32 reserved, EAaErrorFatality fatality, i32 code, const void* extra,
                                u32 extraLength);
 
-/* The first handler's non-zero result, or 0. A fatal report does not return. The library's own codes are
-   0x10000 + n, 0 to 3 are internal; with code 1 the extra data is printed as text. */
+/* Returns the first non-zero result of a handler, or 0. A fatal report does not return. The library's own
+   codes are 0x10000 + n, and 0 to 3 are internal. With code 1 the extra data is printed as text. */
 AA_API i32 AaErrorExceptionRaise(u32 fatality, i32 code, const void* extra, u32 extraLength,
                                  const char* description, const char* file, i32 line);
 AA_API void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
                                        const char* file, i32 line) __attribute__((noreturn));
-/* A fatal report with the expression. The library's own code calls it through AA_ASSERT of "AaAssert.h". */
+/* Makes a fatal report that contains the expression. The library's own code uses AA_ASSERT of
+   "AaAssert.h". */
 AA_API void AaErrorAssertion(const char* expression, const char* file, i32 line)
     __attribute__((noreturn, cold));
 
-/* Handlers are asked in the order EU, EE, CE. Each registration answers the handler it replaces. */
+/* The handlers are called in the order EU, EE, CE. Each registration returns the handler that it replaces. */
 AA_API TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId);
 AA_API TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler);
 AA_API TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler);
 AA_API TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler);
 AA_API void AaErrorRegisterWatchdogCallBack(void);
 
-/* The error service's settings and state of this process, and where the present report stands. */
+/* The error service's settings and state in this process, and the current step of a running report. */
 typedef struct SAaErrorParameters SAaErrorParameters;
 typedef struct SAaErrorExceptionTrace {
     u32 step;
@@ -62,7 +62,7 @@ AA_API u32 AaErrorCreateDumpFilterFile(void);
 /* Keeps a memory range out of core files. 0, or 1 on failure. */
 AA_API u32 AaErrorEeCoreExcludePages(void* address, u32 length);
 
-/* Published on the message broker when a core dump starts, is complete, or was found at start-up. */
+/* Published on the message broker when a core dump starts, is complete, or is found at start-up. */
 #define AAERROR_CORE_DUMP_STARTED_IND_MSG 0x1197
 #define AAERROR_CORE_DUMP_COMPLETED_IND_MSG 0x1198
 #define AAERROR_DIAGN_LOG_DETECTED_IND_MSG 0x1255
@@ -73,16 +73,16 @@ typedef struct SAaErrorCoreDumpInfo {
     u32 signal;
     u32 time;
     char path[256]; /* native folder of the core file */
-    u32 valid;      /* 0 when only nid is told */
+    u32 valid;      /* 0 if only nid is set */
 } SAaErrorCoreDumpInfo;
 AA_API u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info); /* 0 when published */
 AA_API u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId);                     /* 1 when published */
-/* Publishes the cores that lie in this node's core folder, in the base folder above it (which 1), or the
-   archives of other nodes' cores in a folder. The CE does the first at its start. */
+/* Publish the cores in this node's core folder, in the base folder above it (which 1), or the archives of
+   other nodes' cores in a folder. The CE calls the first at its start. */
 AA_API void AaErrorReportDumps(SAaErrorParameters* parameters);
 AA_API void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which);
 AA_API void AaErrorUpCeCrashDumpsReportDetection(const char* directory);
-/* Takes the cores out of troubleshooting snapshots ("dumps.tar"). */
+/* Removes the cores ("dumps.tar") from troubleshooting snapshots. */
 AA_API void AaErrorUnregisterFromAaTrbl(void);
 
 /* Start and stop, called by the start-up service only. */

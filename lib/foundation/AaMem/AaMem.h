@@ -18,47 +18,48 @@ typedef enum EAaMemRet {
     EAaMemRet_InvalidBlock = 4,
     EAaMemRet_InitFailed = 6,
     EAaMemRet_NotSupported = 7,
-    EAaMemRet_NameMismatch = 8, /* the pool id is reserved under another name */
+    EAaMemRet_NameMismatch = 8, /* the pool id is reserved for another name */
     EAaMemRet_NoPoolId = 10
 } EAaMemRet;
 
 typedef struct SAaMemBlockHeader SAaMemBlockHeader;
 typedef struct SAaMemPrivPoolHndlr SAaMemPrivPoolHndlr;
 
-/* Runs at the last unreference, in the process that set it. */
+/* Called when the last reference is dropped, in the process that set it. */
 typedef void (*TAaMemDestructor)(void* payload, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool);
 typedef struct SAaMemObjectClass {
     TAaMemDestructor destructor;
 } SAaMemObjectClass;
 
-/* Directly in front of every payload; read by other processes. */
+/* Lies directly before every payload; other processes read it. */
 struct SAaMemBlockHeader {
     u32 callerId;
     u32 poolId;
-    u32 size; /* as the caller asked for */
+    u32 size; /* as requested by the caller */
     u32 refCount;
     SAaMemObjectClass objectClass;
-    u64 reserved; /* 0 after allocation; belongs to the allocation listener */
+    u64 reserved; /* 0 after allocation; for use by the allocation listener */
     u32 endMark;
-    u32 classPid; /* the process whose address objectClass is */
+    u32 classPid; /* the process in which objectClass is valid */
 };
 
-/* Names a block of a shared pool in every process of the node. */
+/* Identifies a block of a shared pool in all processes of the node. */
 typedef struct SAaMemBlockObj {
     u32 poolId;
     u32 offset;
 } SAaMemBlockObj;
 
-/* NULL when it fails. More than 1048536 bytes from pool 1, or 65456 from pool 2, is a fatal report. */
+/* Returns NULL on failure. A request for more than 1048536 bytes from pool 1, or 65456 from pool 2, is a
+   fatal report. */
 AA_API void* AaMemAlloc(u32 poolId, u32 size);
 AA_API void* AaMemAllocId(u32 poolId, u32 size, u32 callerId);
-/* Exhaustion is a fatal report; only a size of 0 or an unattached pool gives NULL. */
+/* A full pool is a fatal report. Returns NULL only for size 0 or a pool that is not attached. */
 AA_API void* AaMemAllocSafe(u32 poolId, u32 size);
 AA_API void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId);
 AA_API void* AaMemMalloc(u32 size); /* from pool 0 */
 
 AA_API void* AaMemRef(void* payload);
-/* Drops a reference of the block that *pointer names and clears *pointer. */
+/* Drops one reference of the block at *pointer and sets *pointer to NULL. */
 #ifdef __cplusplus
 extern "C" __attribute__((visibility("default"))) void AaMemUnRef(void** pointer);
 /* The same for a typed pointer variable. */
@@ -97,12 +98,12 @@ typedef struct SAaMemPoolInfo {
     char name[64];
 } SAaMemPoolInfo;
 
-/* The operations of a pool. Those from info on may be missing. opaque is handed to each. */
+/* The operations of a pool. Each gets opaque. Those from info on may be NULL. */
 typedef struct SAaMemPoolHandler {
-    u32 mode; /* 0: safe allocations are meant to be used */
+    u32 mode; /* 0: use safe allocations */
     u32 kind;
     void* (*unsafeAlloc)(void* opaque, u32 totalSize, u32 callerId); /* a block with its header, or NULL */
-    void* (*safeAlloc)(void* opaque, u32 totalSize, u32 callerId);   /* raises a fatal report itself */
+    void* (*safeAlloc)(void* opaque, u32 totalSize, u32 callerId);   /* makes a fatal report on failure */
     void (*free)(SAaMemBlockHeader** header);
     u32 (*info)(void* opaque, SAaMemPoolInfo* info);
     u32 (*validityCheck)(void* opaque, SAaMemBlockHeader* header); /* 0 valid, 4 invalid */
@@ -113,7 +114,7 @@ typedef struct SAaMemPoolHandler {
     void* opaque;
 } SAaMemPoolHandler;
 
-/* A pool as this process has it. */
+/* A pool as seen by this process. */
 struct SAaMemPrivPoolHndlr {
     SAaMemPoolHandler handler;
     u32 poolId;
@@ -121,8 +122,8 @@ struct SAaMemPrivPoolHndlr {
     u32 attachCount;
 };
 
-/* *poolId asks for an id and gets the one given: 0 or index 0xFFFF asks for any (the same one for the same
-   name), index 0xFFFE for id 0. */
+/* *poolId is the requested id, and then the assigned one. 0 or index 0xFFFF requests any id (always the same
+   for the same name), index 0xFFFE requests id 0. */
 AA_API EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler* handler);
 AA_API EAaMemRet AaMemPoolDetach(u32 poolId);
 AA_API EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info);
@@ -134,7 +135,7 @@ typedef enum EAaMemEvent {
     EAaMemEvent_Ref = 2,
     EAaMemEvent_PoolAttach = 3,
     EAaMemEvent_PoolDetach = 4,
-    EAaMemEvent_Free = 5, /* a non-zero answer keeps the block out of its pool; AaMemUnRef returns it later */
+    EAaMemEvent_Free = 5, /* a non-zero result keeps the block out of its pool; AaMemUnRef returns it later */
     EAaMemEvent_NbrOf = 6
 } EAaMemEvent;
 typedef struct SAaMemEvent {
@@ -144,15 +145,15 @@ typedef struct SAaMemEvent {
     SAaMemBlockHeader* header; /* NULL for pool events */
     SAaMemPrivPoolHndlr* pool;
 } SAaMemEvent;
-/* Behind the record follow (header, pool, file, line), for pool events (pool, file, line). */
+/* After the event, the listener gets (header, pool, file, line), or for pool events (pool, file, line). */
 typedef i32 (*TAaMemEventListener)(const SAaMemEvent* event, ...);
-/* The previous listener. */
+/* Returns the previous listener. */
 AA_API TAaMemEventListener AaMemEventListenerSet(u32 event, TAaMemEventListener listener);
 AA_API i32 AaMemBlockEventHandle(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool,
                                  const char* file, u32 line);
 AA_API i32 AaMemPoolEventHandle(u32 event, SAaMemPrivPoolHndlr* pool, const char* file, u32 line);
 
-/* Start and stop: Ce once per node, Ee once per process. */
+/* Start and stop: the Ce functions once per node, the Ee functions once per process. */
 AA_API u32 AaMemCeInit(void);
 AA_API u32 AaMemCeUninit(void);
 AA_API u32 AaMemEeInit(void);

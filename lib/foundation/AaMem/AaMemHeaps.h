@@ -1,29 +1,30 @@
-/* Allocators that live in an area the caller gives: a heap whose links are offsets, so that several processes
-   may map it at different addresses, and slabs of equal slots. None locks but the synchronised slab. */
+/* Allocators in an area that the caller provides: a heap whose links are offsets, so that processes may map
+   it at different addresses, and slabs of equal slots. Only the synchronised slab has a lock. */
 #ifndef AA_MEM_HEAPS_H
 #define AA_MEM_HEAPS_H
 
 #include "AaMem.h"
 #include "AaSem.h"
 
-/* Offset heap. *heap is the area's start and may be moved up to a multiple of 8. 1 done, 0 failed. */
+/* Offset heap. *heap is the start of the area and may be moved up to a multiple of 8. The results are 1 for
+   success, 0 for failure. */
 AA_API u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock);
-AA_API void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId); /* NULL when full */
-AA_API void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId);    /* a fatal report when full */
+AA_API void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId); /* NULL if full */
+AA_API void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId);    /* a fatal report if full */
 AA_API void OffsetBmmFree(void** heap, void** pointer);
 AA_API void OffsetBmmResetHeap(void** heap);
 
 typedef struct SAaMemOffsetBmmSizeStat {
     u32 size;
-    u32 count; /* blocks of this size now */
+    u32 count; /* current number of blocks of this size */
     u32 peak;
 } SAaMemOffsetBmmSizeStat;
 typedef struct SAaMemOffsetBmmInfo {
     void* heap;
     u32 total;
-    u32 used; /* total + 1 once the heap ran out */
+    u32 used; /* total + 1 if the heap was ever full */
     u32 neverUsed;
-    u32 reusable; /* pages given back */
+    u32 reusable; /* returned pages */
     u32 largestRequest;
     u32 capacityCount;
     u32 capacities[10]; /* the payload sizes that fit without waste, largest first */
@@ -32,7 +33,7 @@ typedef struct SAaMemOffsetBmmInfo {
 } SAaMemOffsetBmmInfo;
 AA_API u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info);
 
-/* The offset heap as the operations of a pool; opaque is the heap. */
+/* The offset heap's operations for a pool; opaque is the heap. */
 AA_API u32 AaMemPoolInit_OffsetBmm(void** heap, u32 size, u32 largestBlock);
 AA_API void* AaMemAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
 AA_API void* AaMemSafeAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
@@ -42,8 +43,8 @@ AA_API u32 AaMemValidityChecker_OffsetBmm(void* heap, SAaMemBlockHeader* header)
 AA_API u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBlockObj* object);
 AA_API u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header);
 
-/* Slab of equal slots: this control, then the slots, each with its links in front of the data. Slots are
-   aligned to 4 bytes only, unless the data size is a multiple of 8. */
+/* A slab of equal slots: this control record, then the slots, each with its links before the data. Slots are
+   aligned only to 4 bytes, unless the data size is a multiple of 8. */
 typedef struct __attribute__((packed, aligned(4))) SAaMemSlabLink {
     struct SAaMemSlabLink* prev;
     struct SAaMemSlabLink* next;
@@ -54,12 +55,12 @@ typedef struct AaMemSlab {
     u32 dataSize;
     u32 reserved;
 } AaMemSlab;
-AA_API u32 AaMemSlabPoolInit(AaMemSlab* slab, u32 areaSize, u32 dataSize); /* 0, or 1 when no slot fits */
+AA_API u32 AaMemSlabPoolInit(AaMemSlab* slab, u32 areaSize, u32 dataSize); /* 0, or 1 if no slot fits */
 AA_API u32 AaMemSlabPoolExtend(AaMemSlab* slab, void* area, u32 size);
 AA_API void* AaMemSlabPoolAlloc(AaMemSlab* slab);
 AA_API void AaMemSlabPoolFree(AaMemSlab* slab, void* data);
 
-/* The same, guarded by a semaphore. */
+/* The same, protected by a semaphore. */
 typedef struct AaMemSyncSlab {
     AaMemSlab* slab;
     SAaSem* semaphore;
@@ -69,11 +70,12 @@ AA_API u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize
 AA_API u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size);
 AA_API void* AaMemSyncSlabPoolAlloc(AaMemSyncSlab* slab);
 AA_API void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data);
-/* A walk over the used slots: from the first element along prev to the last element, which is no slot. */
+/* To visit the used slots, start at the first element and follow prev until the last element, which is not a
+   slot. */
 AA_API SAaMemSlabLink* AaMemSyncSlabPoolGetLinkListFirstElementAddr(AaMemSyncSlab* slab);
 AA_API SAaMemSlabLink* AaMemSyncSlabPoolLastElementGet(AaMemSyncSlab* slab);
 
-/* A slab as a pool; opaque is the area. 1 done, 0 failed. */
+/* A slab's operations for a pool; opaque is the area. The results are 1 for success, 0 for failure. */
 AA_API u32 AaMemPoolInit_Slab(void* pool, u32 areaSize, u32 elementSize);
 AA_API void* AaMemAllocator_Slab(void* pool, u32 size, u32 callerId);
 AA_API void* AaMemSafeAllocator_Slab(void* pool, u32 size, u32 callerId);

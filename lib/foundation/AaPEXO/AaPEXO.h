@@ -1,6 +1,6 @@
-/* The only road to the board's device library: watchdog and reboot, frame clock, accounts, process dumps,
-   kernel SysCom. Every function answers an EAaPEXORet unless its type tells otherwise; AaPEXOGetLastError has
-   the raw status behind it. */
+/* The only way to the board's device library: watchdog and reboot, frame clock, accounts, process dumps,
+   kernel SysCom. All functions return an EAaPEXORet unless their type says otherwise; AaPEXOGetLastError
+   returns the raw status. */
 #ifndef AA_PEXO_H
 #define AA_PEXO_H
 
@@ -11,11 +11,11 @@ typedef enum EAaPEXORet {
     EAaPEXORet_Ok = 0,
     EAaPEXORet_InvalidArgument = 1,
     EAaPEXORet_UserUnknown = 2,
-    EAaPEXORet_PasswordRefused = 3, /* also: the password does not match */
+    EAaPEXORet_PasswordRefused = 3, /* also if the password does not match */
     EAaPEXORet_PasswordRefusedWithMessage = 4,
     EAaPEXORet_Failure = 5,
     EAaPEXORet_NotSupported = 6,
-    EAaPEXORet_OutOfRange = 7, /* or a text was cut */
+    EAaPEXORet_OutOfRange = 7, /* also if a text was truncated */
     EAaPEXORet_TryAgain = 8,
     EAaPEXORet_TimedOut = 9,
     EAaPEXORet_InvalidValue = 10,
@@ -38,7 +38,7 @@ typedef enum EAaPEXORet {
     EAaPEXORet_NotImplemented = 29
 } EAaPEXORet;
 
-/* Functions that a platform without the feature answers with 6 whatever they are given. */
+/* Arguments of functions that this platform does not support: they ignore them and return 6. */
 #ifdef __cplusplus
 #define AAPEXO_ANY_ARGUMENTS ...
 #else
@@ -49,7 +49,7 @@ AA_API EAaPEXORet AaPEXOCeStartup(void);
 AA_API EAaPEXORet AaPEXOCeShutdown(void);
 AA_API EAaPEXORet AaPEXOEeStartup(void);
 AA_API EAaPEXORet AaPEXOEeShutdown(void);
-/* Keeps a raw status (0 or a negative errno) as the thread's last error and translates it. */
+/* Stores a raw status (0 or a negative errno) as the thread's last error and translates it. */
 AA_API EAaPEXORet AaPEXOConvertStatus(i32 status);
 AA_API i32 AaPEXOGetLastError(void);
 
@@ -91,7 +91,7 @@ AA_API EAaPEXORet AaPEXO_sfn_waitForRequested(u32 sfn);
 AA_API EAaPEXORet AaPEXO_sfn_waitForNextBtsRTC(u64* rtcMicroseconds, u64* bcn);
 AA_API EAaPEXORet AaPEXO_bcn_setBcnN1counterAtNextFrame(u64 bcnN1);
 
-/* Events of the pulse per second; AaPEXO_event_last_PPS_get answers 17 when the last event was one. */
+/* Events of the pulse per second. AaPEXO_event_last_PPS_get returns 17 if the last event was one. */
 typedef struct SAaPEXOTimeout {
     u64 seconds;
     u64 microseconds;
@@ -101,7 +101,7 @@ AA_API EAaPEXORet AaPEXO_event_stop_receive_PPS(void* channel);
 AA_API EAaPEXORet AaPEXO_event_wait(void* channel, const SAaPEXOTimeout* timeout);
 AA_API EAaPEXORet AaPEXO_event_last_PPS_get(void* channel);
 
-/* The board's Linux log files as troubleshooting files. */
+/* Adds the board's Linux log files to troubleshooting snapshots. */
 AA_API EAaPEXORet AaPEXO_trbl_registerLinuxLogsToSnapshot(void);
 
 /* Contiguous memory for the message pool; this platform has none (state 0). */
@@ -149,7 +149,7 @@ AA_API EAaPEXORet AaPEXO_procdump_conf_getDumpPeriod(u64 conf, u32* period);
 AA_API EAaPEXORet AaPEXO_procdump_conf_getShutdownDumpStatus(u64 conf, u32* on);
 AA_API EAaPEXORet AaPEXO_procdump_conf_getSnapshotDumpStatus(u64 conf, u32* on);
 AA_API EAaPEXORet AaPEXO_procdump_conf_getSmapsStatus(u64 conf, u32* on);
-/* With path NULL the board chooses the place and tells it in usedPath. */
+/* If path is NULL, the board chooses the folder and stores it in usedPath. */
 AA_API EAaPEXORet AaPEXO_procdump_startDumping(const char* path, char* usedPath, size_t size);
 
 /* Kernel SysCom: socket constants, gateways and routes. */
@@ -197,7 +197,7 @@ AA_API EAaPEXORet AaPEXO_boot_get_current_hugepage_count(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_boot_set_current_hugepage_count(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_id_getSlotId(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_id_getSocketName(AAPEXO_ANY_ARGUMENTS);
-/* Addresses would come as an allocated array that the caller frees. */
+/* The addresses are an allocated array that the caller frees. */
 AA_API EAaPEXORet AaPEXO_ethernet_mac_get(const char* interfaceName, u8* mac);
 AA_API EAaPEXORet AaPEXO_ethernet_ipv4_get(const char* interfaceName, void* addresses, size_t* count);
 AA_API EAaPEXORet AaPEXO_ethernet_ipv6_get(const char* interfaceName, void* addresses, size_t* count);
@@ -206,7 +206,7 @@ AA_API EAaPEXORet AaPEXO_ethernet_ipv6_get(const char* interfaceName, void* addr
 #include <string>
 #include <vector>
 
-/* Start-up checkpoints that the platform itself recorded. */
+/* Start-up checkpoints recorded by the platform itself. */
 struct SAaPEXOCheckpoint {
     u32 id;
     SAaStartupTimeTimestamp timestamp;

@@ -24,15 +24,15 @@ typedef enum EAaProEuRetVal {
     EAaProEuRetVal_OutOfMemory = 3
 } EAaProEuRetVal;
 
-/* An EU's start routine. It gets the EU's own copy of the start argument, or the caller's pointer when no
-   size was given. */
+/* An EU's start routine. It gets the EU's own copy of the start argument, or the caller's pointer if
+   argumentSize is 0. */
 typedef u32 (*TAaProEuEntryPoint)(void* argument);
 
-#define AAPRO_EU_NAME_LENGTH 20 /* with the terminator; the kernel's name shows the first 15 characters */
-#define AAPRO_EE_NAME_LENGTH 15 /* with the terminator */
+#define AAPRO_EU_NAME_LENGTH 20 /* including the NUL; the kernel keeps only the first 15 characters */
+#define AAPRO_EE_NAME_LENGTH 15 /* including the NUL */
 
-/* Creating EUs. The new EU is registered and its id stored when the call returns. Its stack has 2 MB;
-   stackSize, which must not be 0, only counts when R&D parameter "AaProDisableSafetyMarginFeature" is set. */
+/* Create EUs. The new EU is registered and its id stored when the call returns. Its stack has 2 MB. stackSize
+   must not be 0, but is used only if the R&D parameter "AaProDisableSafetyMarginFeature" is set. */
 AA_API EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                             u32 stackSize, TAaProEuPriority priority, const void* argument,
                                             u32 argumentSize);
@@ -40,7 +40,7 @@ AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* 
                                                   TAaProEuEntryPoint entry, u32 stackSize, u32 poolId,
                                                   TAaProEuPriority priority, const void* argument,
                                                   u32 argumentSize);
-/* With a non-zero joinable flag the call itself waits for the EU to end. */
+/* If joinable is not 0, the call itself waits until the EU ends. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name,
                                                       TAaProEuEntryPoint entry, u32 stackSize, u32 policy,
                                                       TAaProEuPriority priority, i32 niceness,
@@ -55,41 +55,41 @@ AA_API EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const 
                                                         TAaProEuPriority priority, i32 niceness,
                                                         const void* argument, u32 argumentSize);
 
-/* Joining. 0, an errno value (a time-out leaves the EU to be waited for again) or -1. Time-out 0: no limit.
- */
+/* Waits until an EU ends. Returns 0, an errno value or -1. After a time-out the call may be repeated.
+   timeoutMs 0 waits without limit. */
 AA_API i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs);
 AA_API u32 AaProEuCheckJoinable(TAaProEuId euId);
 
-/* Identity and names. The name calls return the buffer, or NULL. */
+/* Ids and names. The name functions return the buffer, or NULL. */
 AA_API TAaProEuId AaProEuCurrent(void);
 AA_API TAaProEeId AaProEeCurrent(void);
 AA_API u32 AaProEuIsEuIdValid(TAaProEuId euId);
 AA_API u32 AaProGetPidMax(void);
-AA_API u64 AaProEuGetSystemId(TAaProEuId euId); /* the pthread_t, 0 when unknown */
+AA_API u64 AaProEuGetSystemId(TAaProEuId euId); /* the pthread_t, or 0 if unknown */
 AA_API char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length);
 AA_API char* AaProEuGetNameCurrent(char* buffer, u32 length);
 AA_API char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length);
 AA_API char* AaProEeGetNameCurrent(char* buffer, u32 length);
 AA_API u32 AaProGetMode(void);
 
-/* Scheduling. 0 done, 1 failed, 2 invalid argument, unless told otherwise. */
+/* Scheduling. Results: 0 done, 1 failed, 2 invalid argument, unless the type says otherwise. */
 AA_API u32 AaProEeSetDefaultSchedulingPolicy(u32 policy);
 AA_API u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy);
-AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId); /* 0 also for an EU that is not real-time */
+AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId); /* also 0 for an EU that is not real-time */
 AA_API u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority);
 AA_API u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness);
 AA_API u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness);
 AA_API u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, u32 policy);
 AA_API u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus);
 
-/* Exit handlers of the calling EU, run last installed first when it ends. 0 done, 1 failed, 2 NULL handler.
- */
+/* Exit handlers of the calling EU. They run when it ends, the last installed first. Results: 0 done, 1
+   failed, 2 NULL handler. */
 typedef void (*TAaProExitHandler)(void* argument);
 AA_API u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument);
 AA_API u32 AaProEuRemoveExitHandler(TAaProExitHandler handler);
 
-/* One listener per event, called in the thread that creates or ends the EU. Setting returns the previous one.
- */
+/* One listener per event, called in the thread that creates or ends the EU. AaProEventListenerSet returns the
+   previous one. */
 typedef enum EAaProEvent { EAaProEvent_EuCreated = 0, EAaProEvent_EuEnded = 1 } EAaProEvent;
 typedef struct SAaProEuEvent {
     TAaProEuId euId;
@@ -100,35 +100,35 @@ typedef void (*TAaProEventListener)(u32 eventType, const SAaProEuEvent* event);
 AA_API TAaProEventListener AaProEventListenerSet(u32 eventType, TAaProEventListener listener);
 AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
 
-/* 0 when the calling EU has, or now gets, its receive queue. */
+/* Makes sure that the calling EU has a receive queue. Returns 0 on success. */
 AA_API u32 AaProMsgQueueCheck(void);
 
-/* Supervision of the calling EU: it must ping at least once per interval (microseconds, at least 2 s), and
-   unregister before it ends, for one that is gone counts as hanging. Who misses two intervals is reported,
-   and its process ends with SIGABRT; nothing starts it again. 0 done, 1 failed, 2 interval 0. */
+/* Supervision of the calling EU. It must ping at least once per interval (microseconds, at least 2 s) and
+   unregister before it ends; otherwise it is treated as hanging. An EU that misses two intervals is reported,
+   and its process ends with SIGABRT and is not restarted. Results: 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);
 AA_API u32 AaProEuSupervisionUnregister(void);
-AA_API u32 AaProEuSupervisionStatus(void); /* 0 when the node is well */
+AA_API u32 AaProEuSupervisionStatus(void); /* 0 if the node is healthy */
 
-/* The node-wide flag that the CE is shutting down. */
+/* The node-wide flag that says that the CE is shutting down. */
 AA_API void AaProCeShutdownInProgressSet(u32 value);
 AA_API void AaProCeShutdownInProgress(void);
 AA_API u32 AaProCeShutdownInProgressGet(void);
 
-/* Runs a command through bash (Raw: a program directly) with its output logged and waits for it. Gives the
-   exit value: 0 it ended by itself, 1 not run or killed, 2 not found or not executable, 6 crashed. The status
-   is the raw wait status. */
-#define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* its end marks the node as not well */
-#define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* its end reboots the board */
+/* Runs a command through bash (Raw: runs a program directly), logs its output and waits for its end. Returns
+   0 if it exited, 1 if it was not started or was killed, 2 if it was not found or not executable, 6 if it
+   crashed. status is the raw wait status. */
+#define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* when it ends, the node is marked as unhealthy */
+#define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* when it ends, the board reboots */
 AA_API u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status);
 AA_API u32 AaProCmdExecRaw(const char* command, const char* arguments, u32 flags, u32* status);
 
-/* Makes the calling process run as another user, keeping its right to real-time scheduling. 0 done, 1 failed.
- */
+/* Changes the calling process's user, but keeps its right to real-time scheduling. Returns 0, or 1 on
+   failure. */
 AA_API u32 AaProEeSetUid(const char* userName);
-/* 1 switches the board's automatic reset on, anything else off. 0 done, 1 failed. */
+/* Switches the board's automatic reset on (1) or off (other values). Returns 0, or 1 on failure. */
 AA_API u32 AaProSelfResetEnable(u32 enable);
 
 /* Start and stop, called by the start-up service only. */

@@ -1,5 +1,5 @@
-/* Semaphores of one process or of all processes of the node, a read-write lock and a recursive mutex.
-   Misuse is reported through the error service, mostly as a fatal report, so nobody checks results. */
+/* Semaphores of one process or of the node, a read-write lock and a recursive mutex. Wrong use is reported
+   through the error service, usually as a fatal report, so callers need not check results. */
 #ifndef AA_SEM_H
 #define AA_SEM_H
 
@@ -8,7 +8,7 @@
 
 typedef struct SAaSem {
     sem_t* sem;
-    char* name; /* the short name; NULL for a semaphore of this process only */
+    char* name; /* the short name; NULL if the semaphore belongs to one process */
     i32 postsInProgress;
 } SAaSem;
 
@@ -16,7 +16,7 @@ AA_API void AaSemCreateC(SAaSem** out, u32 value);
 /* Creates or opens the node's semaphore of this name (at most 63 characters); an existing one keeps its
  * count. */
 AA_API void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value);
-/* The caller's handle is not cleared. A named semaphore lives on until it is unlinked. */
+/* Does not clear the caller's handle. A named semaphore exists until it is unlinked. */
 AA_API void AaSemDestroy(SAaSem* sem);
 AA_API void AaSemUnlink(const char* name);
 AA_API void AaSemWait(SAaSem* sem);
@@ -26,7 +26,7 @@ AA_API void AaSemPostPri(SAaSem* sem);
 AA_API u32 AaSemGetValue(SAaSem* sem, i32* value);
 AA_API void AaSemEeUninit(void);
 
-/* One listener per event of every semaphore of this process, to be installed at start-up. */
+/* One listener per event, for all semaphores of this process. Install it at start-up. */
 typedef enum EAaSemEvent {
     EAaSemEvent_Wait = 0,
     EAaSemEvent_Create = 1,
@@ -40,10 +40,10 @@ typedef struct SAaSemEventInfo {
     const char* name;
 } SAaSemEventInfo;
 typedef void (*TAaSemEventListener)(u32 event, const SAaSemEventInfo* info);
-/* The previous listener. */
+/* Returns the previous listener. */
 AA_API TAaSemEventListener AaSemEventListenerSet(u32 event, TAaSemEventListener listener);
 
-/* Read-write lock of one process; a waiting writer goes before new readers. */
+/* Read-write lock for the threads of one process. Waiting writers come before new readers. */
 typedef struct SAaSemRwLock {
     SAaSem* guard;
     SAaSem* writerWait;
@@ -60,7 +60,7 @@ AA_API void AaSemRwLockReadUnlock(SAaSemRwLock* lock);
 AA_API void AaSemRwLockWriteLock(SAaSemRwLock* lock);
 AA_API void AaSemRwLockWriteUnlock(SAaSemRwLock* lock);
 
-/* Recursive mutex of one process, owned by an EU. */
+/* Recursive mutex for the threads of one process. An EU owns it. */
 typedef struct SAaSemReMutex {
     SAaSem* sem;
     i32 ownerEu; /* -1: none */
@@ -68,8 +68,8 @@ typedef struct SAaSemReMutex {
 } SAaSemReMutex;
 AA_API void AaSemReMutexCreate(SAaSemReMutex** out);
 AA_API void AaSemReMutexDestroy(SAaSemReMutex** mutex);
-AA_API u32 AaSemReMutexLock(SAaSemReMutex* mutex);   /* 1 when held */
-AA_API u32 AaSemReMutexUnlock(SAaSemReMutex* mutex); /* how often it is still held */
+AA_API u32 AaSemReMutexLock(SAaSemReMutex* mutex);   /* 1 if locked */
+AA_API u32 AaSemReMutexUnlock(SAaSemReMutex* mutex); /* how many locks remain */
 AA_API void AaSemReMutexGetValue(SAaSemReMutex* mutex, i32* value);
 
 #endif

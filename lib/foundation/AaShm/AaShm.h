@@ -1,4 +1,4 @@
-/* Memory shared by the processes of a node. The objects of a node are told apart by user id and CE name,
+/* Memory shared by the processes of a node. The names of the objects contain the user id and the node's name,
    which a process reads once (QOX_CE_NAME). */
 #ifndef AA_SHM_H
 #define AA_SHM_H
@@ -8,13 +8,14 @@
 AA_API u32 AaGpuHelpersSharedObjectGetUid(void);
 AA_API const char* AaGpuHelpersSharedObjectGetCeName(void); /* never NULL */
 
-/* Life of an object: the owning service removes a stale one, creates it and maps it at CE start; every
-   process maps it at its start. */
-/* With all its memory. The caller's descriptor, or -1; not mapped. */
+/* The owning service removes an old object, creates a new one and maps it when the CE starts. Every process
+   maps it when it starts. */
+/* Allocates all of the object's memory. Returns a descriptor that the caller owns, or -1. Does not map the
+   object. */
 AA_API i32 CreateShmObj(const char* name, size_t size);
 AA_API void* OpenAndMapShmObj(const char* name, size_t size);
 AA_API u32 CheckIfShmObjExist(const char* name);
-AA_API char* GetShmObjName(const char* name); /* the full name, to be released with AaMemUnRef */
+AA_API char* GetShmObjName(const char* name); /* the full name; release with AaMemUnRef */
 AA_API u32 UnmapShmObj(void* address, size_t size);
 AA_API u32 CleanUpShm(const char* name);
 

@@ -1,7 +1,7 @@
-/* Named counters, durations and histograms of a process. Parts that allocate the same name share one object,
-   each through a handle of its own; an object lives until its last handle is freed. Names may be NULL for a
-   private object. Wrong use is told by a non-fatal error report and by the result: 0 done, 1 bad argument, 2
-   read-only copy. Listings give the names that begin with a prefix; each name is released with AaMemUnRef. */
+/* Named counters, durations and histograms of a process. Callers that allocate the same name share one
+   object, each through its own handle; the object exists until its last handle is freed. A NULL name gives a
+   private object. Wrong use makes a non-fatal error report. Results: 0 done, 1 bad argument, 2 read-only
+   copy. Listings return the names that begin with a prefix; release each name with AaMemUnRef. */
 #ifndef AA_STATISTICS_H
 #define AA_STATISTICS_H
 
@@ -20,12 +20,13 @@ AA_API const char* AaGpuCountGetName(const AaGpuCount* handle);
 AA_API AaGpuCount* AaGpuCountGetCopy(const char* name);
 AA_API void AaGpuCountCopyFree(AaGpuCount* handle);
 AA_API u32 AaGpuCountAddAlias(AaGpuCount* handle, const char* alias);
-AA_API u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set); /* how many */
-AA_API char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set);                   /* NULL at the end */
+AA_API u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set); /* returns how many */
+AA_API char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set);                   /* NULL after the last
+   one */
 AA_API void AaGpuCountFreeChildNameSet(AaGpuLinkedQueue* set);
-AA_API void AaGpuCountDump(void); /* to the log */
+AA_API void AaGpuCountDump(void); /* prints to the log */
 
-/* Measured times. A handle is used by one thread at a time. */
+/* Measured durations. Only one thread at a time may use a handle. */
 typedef struct AaGpuDur AaGpuDur;
 AA_API AaGpuDur* AaGpuDurAlloc(const char* name);
 AA_API void AaGpuDurFree(AaGpuDur* handle);
@@ -36,7 +37,7 @@ AA_API void AaGpuDurStop(AaGpuDur* handle);
 AA_API u64 AaGpuDurGetLastMicros(const AaGpuDur* handle);
 AA_API u64 AaGpuDurGetMinMicros(const AaGpuDur* handle);
 AA_API u64 AaGpuDurGetMaxMicros(const AaGpuDur* handle);
-/* The average so far; later ones weigh it as one measurement. */
+/* Returns the average so far. From then on, it counts as one measurement. */
 AA_API u64 AaGpuDurGetAvgMicros(AaGpuDur* handle);
 AA_API u32 AaGpuDurReset(AaGpuDur* handle);
 AA_API u32 AaGpuDurResetByName(const char* name);
@@ -54,7 +55,7 @@ AA_API AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins);
 AA_API void AaGpuHistogramFree(AaGpuHistogram* handle);
 AA_API u32 AaGpuHistogramSetRanges(AaGpuHistogram* handle, const u32* edges, u32 count); /* bins + 1 edges */
 AA_API u32 AaGpuHistogramSetRangesLinear(AaGpuHistogram* handle, u32 min, u32 max);
-AA_API u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value); /* 1 or 3: in no bin */
+AA_API u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value); /* 1 or 3 if no bin matches */
 AA_API u32 AaGpuHistogramGetSize(AaGpuHistogram* handle, u32* bins);
 AA_API u32 AaGpuHistogramGetBin(AaGpuHistogram* handle, u32 index, u32* count);
 AA_API u32 AaGpuHistogramGetRange(AaGpuHistogram* handle, u32 index, u32* low, u32* high);
@@ -64,7 +65,8 @@ AA_API u32 AaGpuHistogramGetMaxBin(AaGpuHistogram* handle, u32* index);
 AA_API u32 AaGpuHistogramGetMinBin(AaGpuHistogram* handle, u32* index);
 AA_API u32 AaGpuHistogramGetSum(AaGpuHistogram* handle, u32* sum);
 AA_API u32 AaGpuHistogramReset(AaGpuHistogram* handle);
-/* To the log when there is no file name. In a file each bin has 30 bytes: a line of text, and NULs. */
+/* Prints to the log if fileName is NULL. In a file, each bin takes 30 bytes: a line of text, padded with
+   NULs. */
 AA_API void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName);
 AA_API AaGpuHistogram* AaGpuHistogramGetCopy(const char* name);
 AA_API u32 AaGpuHistogramAddAlias(AaGpuHistogram* handle, const char* alias);
@@ -93,7 +95,7 @@ AA_API void AaStatisticsAddShellCommands(void);
 #include "AaSysTime.h"
 #include <vector>
 
-/* A stopwatch that keeps every measured difference, in nanoseconds. Used by one thread at a time. */
+/* A stopwatch that keeps every measured duration, in nanoseconds. Only one thread at a time may use it. */
 class AA_CLASS AaGpuDurNano {
 public:
     bool start();
@@ -103,7 +105,7 @@ public:
     u64 getAvg() const;
     void reset() { differences_.clear(); }
     u64 getTimeFromStart(EAaSysTimeScale scale) const;
-    u64 getTime(EAaSysTimeScale scale) const; /* of all measurements */
+    u64 getTime(EAaSysTimeScale scale) const; /* sum of all measurements */
 
 private:
     bool storedAny(const char* caller) const;

@@ -20,7 +20,7 @@ enum {
     EAaSysTimeRetVal_NoError = 0,
     EAaSysTimeRetVal_Error = 1,
     EAaSysTimeRetVal_InvalidParameter = 2,
-    EAaSysTimeRetVal_NoBcn = 3 /* only of the calls that return a time together with the BCN */
+    EAaSysTimeRetVal_NoBcn = 3 /* only from calls that return a time together with the BCN */
 };
 
 typedef struct SAaTime {
@@ -51,15 +51,14 @@ typedef struct SAaUnixTime {
 /* Ticks of the raw monotonic clock. AaTicksGet gives the low half, which wraps about every 4.3 s. */
 AA_API u64 AaTicks64Get(void);
 AA_API u32 AaTicksGet(void);
-/* Ticks per second; 0 until the tag "qox.service.aasystime.resolution" is set. Until then scaled times are 0.
- */
+/* Ticks per second. 0, like all scaled times, until the tag "qox.service.aasystime.resolution" is set. */
 AA_API u32 AaTickResolutionGet(void);
 AA_API u32 AaSysTimeScaleToLogicalTime(u32 ticks, u32 scale);
 AA_API u64 AaSysTime64ScaleToLogicalTime(u64 ticks, u32 scale);
-/* Time since *lastTicks, which moves on to now. */
+/* Returns the time since *lastTicks and sets *lastTicks to now. */
 AA_API u32 AaSysTimeSinceGet(u32* lastTicks, u32 scale);
 AA_API u64 AaSysTime64SinceGet(u64* lastTicks, u32 scale);
-/* Sleeps the whole time, signals or not. */
+/* Sleeps for the whole time, even if signals arrive. */
 AA_API EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale);
 
 /* The operating system's clock. */
@@ -77,25 +76,25 @@ AA_API u32 AaUtcTimeSet(const SAaTime* utc);
 AA_API u32 AaTimeSinceEpochGet(void);
 AA_API EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out);
 
-/* gmtime_r for many times of one day: 1 on success, 0 on failure. Only year, month, day, hour, minute and
-   second are sure to be filled. */
+/* A faster gmtime_r for many times of the same day. Returns 1, or 0 on failure. Fills only year, month, day,
+   hour, minute and second reliably. */
 AA_API u32 AaSysTime_gmtime_r_optimized(time_t seconds, struct tm* out);
-/* These two leave the fraction of the second to the caller. */
+/* These two functions do not set the fraction of the second. */
 AA_API u32 AaSysTimeConvertSecondsToTime(time_t seconds, SAaTime* out);
 AA_API u32 AaSysTimeConvertSecondsToTimeOptimized(time_t seconds, SAaTimeOptimized* out);
 AA_API u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out);
 
-/* Base-station clock number: bits 0 to 23 the position in the 10 ms frame, 24 to 35 the frame number, above
-   them the count of frame-number wraps. 0 when there is none. */
+/* Base-station clock number: bits 0 to 23 are the position in the 10 ms frame, 24 to 35 the frame number, the
+   bits above count its wraps. 0 if unknown. */
 AA_API u64 AaSysTimeBcnGet(void);
 AA_API u64 AaSysTimeBcnGetFromSw(void);
 AA_API u32 AaSysTimeCalculateBcnScaleFactor(void);
 AA_API u32 AaSysTimeUtcBcnGet(SAaTime* utc, u64* bcn);
 AA_API u32 AaSysTimeLocaltimeBcnGet(SAaTime* local, u64* bcn);
-/* An application tells that the station's clock reference values are set. */
+/* An application calls this when the station's clock reference values are set. */
 AA_API u32 AaSysTimeBTSRtcRefValuesAreSet(void);
 
-/* Not available on this platform: a non-fatal report and 0. */
+/* Not available on this platform: they make a non-fatal report and return 0. */
 AA_API u32 AaGpsFromBcnTimeGet(void);
 AA_API u32 AaUtcTimeAtPpsGet(void);
 AA_API u32 AaSysTimeBcnAtPpsGet(void);

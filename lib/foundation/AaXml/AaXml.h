@@ -21,7 +21,7 @@ enum EAaGpuXmlNodeType : i32 {
     AA_GPU_XML_NO_NODE = 0,
     AA_GPU_XML_ELEMENT_NODE = 1,
     AA_GPU_XML_ATTRIBUTE_NODE = 2,
-    AA_GPU_XML_ROOT_NODE = 3 /* the document; its one child is the root element */
+    AA_GPU_XML_ROOT_NODE = 3 /* the document; its only child is the root element */
 };
 
 enum EAaGpuXmlParsingResult : i32 {
@@ -30,7 +30,8 @@ enum EAaGpuXmlParsingResult : i32 {
     AA_GPU_XML_EMPTY_DOCUMENT = 5
 };
 
-/* Owns its children. Attributes and elements of one parent form one chain of siblings, attributes first. */
+/* Owns its children. The attributes and elements of one parent form one chain of siblings, attributes
+   first. */
 class AA_CLASS AaGpuXmlNode {
 public:
     using Children = std::list<AaGpuXmlNode*>;
@@ -59,16 +60,16 @@ public:
         return m_children.end();
     } /* the position behind the last */
 
-    /* These take a node out of its former parent; they leave the sibling chain alone. */
+    /* These functions remove a node from its former parent, but do not change the chain of siblings. */
     void AaGpuXmlAddChildren(AaGpuXmlNode* child);
     void AaGpuXmlRemoveChildren(AaGpuXmlNode* child);
     void AaGpuXmlSetParent(AaGpuXmlNode* parent);
     void AaGpuXmlClearChildren(); /* does not destroy them */
     void AaGpuXmlCleanUpRelations();
 
-    u32 AaGpuXmlGetSize() const; /* about the length of the dump */
+    u32 AaGpuXmlGetSize() const; /* approximate length of the dump */
     std::string AaGpuXmlDumpXml(u32 indent) const;
-    std::string AaGpuXmlDumpXml() const; /* of a document; empty for any other node */
+    std::string AaGpuXmlDumpXml() const; /* for a document; empty for other nodes */
     void AaGpuXmlDump() const {}
 
 private:
@@ -102,7 +103,7 @@ public:
     void AaGpuXmlSetLastResult(EAaGpuXmlParsingResult result) { m_lastResult = result; }
     void AaGpuXmlResetErrors() { m_lastResult = AA_GPU_XML_SUCCESS; }
 
-    /* Without effect. */
+    /* These functions do nothing. */
     void AaGpuXmlSetXmlValidationData(const std::string& xmlValidationData);
     void AaGpuXmlSetExitOnFirstFatalError(unsigned exitOnFirstFatalError);
     unsigned AaGpuXmlGetExitOnFirstFatalError() const { return 0; }
@@ -119,12 +120,12 @@ private:
 
     std::string m_xmlData;
     EAaGpuXmlParsingResult m_lastResult = AA_GPU_XML_SUCCESS;
-    i32 m_location = 0; /* -1: finished */
+    i32 m_location = 0; /* -1 when finished */
     u16 m_depth = 0;
-    std::list<std::string> m_names; /* of the open elements, innermost last */
+    std::list<std::string> m_names; /* names of the open elements, innermost last */
 };
 
-/* For callers that expect an XML library to want initialising. */
+/* For callers that initialise the XML library. Does nothing. */
 class AA_CLASS AaGpuXmlInit {
 public:
     static AaGpuXmlInit* AaGpuXmlGetInstance();

@@ -1,4 +1,4 @@
-/* Running checksums behind one table of operations. A record belongs to one thread. */
+/* Checksums calculated step by step, behind one table of operations. A record belongs to one thread. */
 #ifndef AA_GPU_CHECKSUMS_H
 #define AA_GPU_CHECKSUMS_H
 
@@ -11,14 +11,14 @@ typedef struct AaGpuChecksums {
     u32* state;
 } AaGpuChecksums;
 
-/* 0 done, 1 NULL record, 3 no memory. */
+/* Results: 0 done, 1 NULL record, 3 no memory. */
 AA_API u32 AaGpuAdler32Init(AaGpuChecksums* record);
 AA_API u32 AaGpuCrc32Init(AaGpuChecksums* record);
 AA_API u32 AaGpuChecksumsUpdate(AaGpuChecksums* record, const void* data, u32 length);
 AA_API u32 AaGpuChecksumsValueGet(AaGpuChecksums* record);
 AA_API u32 AaGpuChecksumsUninit(AaGpuChecksums* record);
 
-/* The implementations behind the table. */
+/* The functions in the table. */
 AA_API u32 AaGpuAdler32Update(u32** state, const void* data, u32 length);
 AA_API u32 AaGpuAdler32ValueGet(u32** state);
 AA_API u32 AaGpuAdler32Uninit(u32** state);

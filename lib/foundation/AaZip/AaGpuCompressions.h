@@ -1,5 +1,5 @@
-/* One-shot compression of memory behind one table of operations. A record belongs to one thread and either
-   compresses or decompresses. */
+/* Compresses and decompresses memory in one call, behind one table of operations. A record belongs to one
+   thread and is used for one direction only. */
 #ifndef AA_GPU_COMPRESSIONS_H
 #define AA_GPU_COMPRESSIONS_H
 
@@ -19,8 +19,8 @@ typedef u32 (*TAaGpuCompressionsSizeGet)(void* context, void* memory);
 typedef struct AaGpuCompressionsState {
     u32 direction; /* 0 unused, 1 compresses, 2 decompresses */
     u32 level;     /* EAaGpuCompressionsLevel */
-    u32 chunkSize; /* the output grows by this much */
-    u32 trim;      /* 1: the result block is cut to its length */
+    u32 chunkSize; /* step by which the output buffer grows */
+    u32 trim;      /* 1: cut the result block to its length */
     u32 phase;     /* 1 initialised, 2 used, 3 released */
     void* stream;
     TAaGpuCompressionsAllocator allocator;
@@ -30,7 +30,7 @@ typedef struct AaGpuCompressionsState {
 } AaGpuCompressionsState;
 
 /* Results: 0 done, 1 failed or damaged input, 2 bad record or level, 3 wrong direction or phase, 4 no memory,
-   5 other zlib version. Only with 0 there is an output, in a block of the record's allocator. */
+   5 other zlib version. Only result 0 gives an output, in a block of the record's allocator. */
 typedef struct AaGpuCompressions {
     u32 (*uninit)(AaGpuCompressionsState* state);
     u32 (*compress)(AaGpuCompressionsState* state, const void* input, u32 length, void** output,
@@ -40,7 +40,7 @@ typedef struct AaGpuCompressions {
     AaGpuCompressionsState state;
 } AaGpuCompressions;
 
-/* NULL operations stand for pooled memory of pool 0. */
+/* If the operations are NULL, memory comes from pool 0. */
 AA_API u32 AaGpuZlibInit(AaGpuCompressions* record, TAaGpuCompressionsAllocator allocator,
                          TAaGpuCompressionsUnallocator unallocator, TAaGpuCompressionsSizeGet sizeGet,
                          void* context);

@@ -1,6 +1,5 @@
-/* Debug lines under R&D flags for the message transport and the message service. Whether a flag is on is kept
-   in a table of this process that follows the configuration service: a debug line that is switched off costs
-   a few nanoseconds. */
+/* Log lines of the message transport and the message service. Each process keeps a table of the R&D flags
+   that switch debug lines, so a debug line that is off costs only a few nanoseconds. */
 #ifndef AA_SYSCOM_LIGHT_LOGGER_H
 #define AA_SYSCOM_LIGHT_LOGGER_H
 
@@ -10,8 +9,8 @@
 
 struct sockaddr_storage;
 
-/* With an address the line tells it, marked as personal data. Until the table is initialised debug lines are
-   left to the logging service to filter. */
+/* If there is an address, the line contains it, marked as personal data. Until the table is initialised, the
+   logging service filters the debug lines. */
 AA_API void LightLoggerLogDebug(u32 flag, const char* function, const struct sockaddr_storage* address,
                                 const char* format, ...) AA_PRINTF(4, 5);
 AA_API void LightLoggerLogInfo(u32 flag, const char* function, const struct sockaddr_storage* address,
@@ -21,7 +20,7 @@ AA_API void LightLoggerLogWarning(u32 flag, const char* function, const struct s
 AA_API void LightLoggerLogError(u32 flag, const char* function, const struct sockaddr_storage* address,
                                 const char* format, ...) AA_PRINTF(4, 5);
 AA_API bool LightLoggerIsFlagActive(u32 flag);
-/* Early switches the line format on; the other also follows the flags' values from now on. */
+/* EarlyRegister switches the line format on. Register also follows the flags' values from now on. */
 AA_API void LightLoggerEarlyRegister(void);
 AA_API void LightLoggerRegister(void);
 
@@ -57,7 +56,7 @@ public:
     static bool getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address);
 
     static bool isFlagActive(u32 flag);
-    static SFlagCacheInfo* getFlagInfo(u32 flag); // NULL for a flag that is not cached
+    static SFlagCacheInfo* getFlagInfo(u32 flag); // NULL if the flag is not in the table
     static const char* getFlagName(u32 flag);
     static const char* getFlagName(SFlagCacheInfo* info);
     static bool isFlagActive(const SFlagCacheInfo* info);

@@ -19,7 +19,7 @@
 
 namespace Helpers::Common {
 
-/* What marks an address as personal data in log texts; tables show it without. */
+/* These marks surround personal data (addresses) in log texts. Tables omit them. */
 extern AA_CLASS const std::string& PAE_IP_PATTERN_BEGINNING;
 extern AA_CLASS const std::string& PAE_IP_PATTERN_END;
 inline constexpr char TIMESTAMP_FORMAT[] = "%04u-%02u-%02uT%02u:%02u:%02u.%06uZ";
@@ -40,13 +40,13 @@ public:
     void setTitle(const std::string& title) { title_ = title; }
     void setPadding(unsigned padding) { padding_ = padding; }
     void setStyle(Style style);
-    /* "header:value" pairs instead of a table. */
+    /* Prints "header:value" pairs instead of a table. */
     void setSyslogMode(bool on) { syslogMode_ = on; }
     void setPrintingTimestamp(bool on) { printTimestamp_ = on; }
 
     void addRow(std::initializer_list<std::string> cells);
     void operator+=(std::initializer_list<std::string> cells) { addRow(cells); }
-    bool removeRow(unsigned index); /* false: no such row */
+    bool removeRow(unsigned index); /* false if there is no such row */
     bool operator-=(unsigned index) { return removeRow(index); }
 
     void updateWidths();

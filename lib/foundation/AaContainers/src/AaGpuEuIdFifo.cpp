@@ -1,6 +1,5 @@
-// The ring of free EU ids lies in memory of the node and is guarded by one robust mutex, alone in an object
-// of its own. A process that dies inside may leave the indexes and the ring apart; the next one puts them in
-// order.
+// The ring of free EU ids lies in shared memory. Its robust mutex has a shared object of its own. If a
+// process dies with the mutex, indexes and ring may not match; the next process repairs them.
 #include "AaError.h"
 #include "AaGpuIdFifo.h"
 #include "AaGuards.h"
@@ -15,7 +14,7 @@ static constexpr size_t guardSize = 40;
 static_assert(sizeof(pthread_mutex_t) <= guardSize);
 
 static pthread_mutex_t* guard;
-static bool attached; // also in a process that created it
+static bool attached; // true in the process that created it, too
 i32 mutexSegment = -1;
 
 static void mapGuard()
@@ -28,7 +27,7 @@ static void mapGuard()
 void AaGpuEuIdFifo_CreateSemaphoreForCe(void)
 {
     attached = true;
-    // Processes of an earlier run keep the mutex they know.
+    // Create a new mutex object; processes of an earlier run keep the old one.
     CleanUpShm(guardObject);
     mutexSegment = CreateShmObj(guardObject, guardSize);
     mapGuard();
@@ -64,7 +63,7 @@ void AaGpuEuIdFifo_DestroySemaphoreForEe(void)
         unmapGuard();
 }
 
-static bool ownerDied; // under the lock: the ring is to be put in order by the first call that uses it
+static bool ownerDied; // under the lock: the next call that uses the ring must repair it
 
 static void lock()
 {
@@ -96,7 +95,7 @@ void AaGpuEuIdFifo_UnlockMutex(void)
                                    __FILE_NAME__, __LINE__);
 }
 
-// Moves the free ids together, in the order in which they wait.
+// Closes the gaps between the free ids and keeps their order.
 static void repair(AaGpuEuIdFifo& fifo)
 {
     const u32 size = fifo.size;

@@ -105,7 +105,8 @@ u32 AaGpuIdPool_NumAllocatedIds(const AaGpuIdPool* pool)
     return pool->size - pool->numFree;
 }
 
-// An element: a word that tells whether it is in use, then the payload. Elements may be unaligned.
+// An element starts with a word that says whether it is in use; the payload follows. Elements may be
+// unaligned.
 static constexpr u32 elementHead = sizeof(u32);
 
 u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize)

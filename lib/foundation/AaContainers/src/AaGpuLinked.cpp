@@ -30,7 +30,7 @@ static AaGpuLinked* nodeAt(const AaGpuLinkedList* list, u32 index)
     return node;
 }
 
-// In front of next; next nullptr appends.
+// Inserts the node before next, or at the end if next is nullptr.
 static void link(AaGpuLinkedList* list, AaGpuLinked* node, AaGpuLinked* next)
 {
     node->next = next;
@@ -59,7 +59,7 @@ void AaGpuLinkedAdd(u32 index, AaGpuLinked* node, AaGpuLinkedList* list)
         link(list, node, next);
 }
 
-// Behind the tail when the index is the tail's, otherwise in front of the node at the index.
+// Inserts the node after the tail if index is the tail's, otherwise before the node at index.
 static bool put(AaGpuLinkedList* list, AaGpuLinked* node, u32 index)
 {
     AaGpuLinked* present = nodeAt(list, index);
@@ -139,7 +139,7 @@ void AaGpuLinkedListClear(AaGpuLinkedList* list)
     AaMemUnRef(&list);
 }
 
-// A new array of the values that match, in order; nullptr when there is none.
+// Returns a new array of the matching values, in order, or nullptr if there is none.
 template <class Match>
 static void** collect(const AaGpuLinkedList* list, u32* count, const char* failure, Match match)
 {
@@ -221,7 +221,7 @@ void AaGpuLinkedMapRemove(AaGpuLinkedList* map, AaGpuLinkedMapElement* element)
     }
 }
 
-// These three are there for callers of old; they have never done anything.
+// These three functions exist for old callers only. They have never done anything.
 u32 AaGpuLinkedMapContains(AaGpuLinkedList*, const void*)
 {
     return 0;

@@ -48,7 +48,7 @@ void AaGpuSimpleHashMapInit(AaGpuSimpleHashMap* handler, TAaGpuSimpleHashMapHash
     AA_ASSERT(handler->buckets != GLO_NULL);
 }
 
-// Without memory for more buckets the map stays as it is, only slower.
+// Doubles the number of buckets. Without memory for them the map stays as it is and only gets slower.
 static void grow(AaGpuSimpleHashMap* handler)
 {
     const u64 oldCount = handler->bucketCount;

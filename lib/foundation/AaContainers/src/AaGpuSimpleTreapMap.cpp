@@ -1,5 +1,5 @@
-// A search tree by key and a heap by priority at once: keys that are not greater than a node's lie on its
-// notGreater side, and no node has a priority above its parent's.
+// A search tree by key and a heap by priority at the same time. Keys that are not greater than a node's key
+// lie on its notGreater side, and no node has a higher priority than its parent.
 #include "AaGpuSimpleTreapMap.h"
 #include "AaAssert.h"
 #include "Comparators.h"
@@ -83,7 +83,7 @@ void* AaGpuSimpleTreapMapPriorUpdateE(AaGpuSimpleTreapMap* handler, void* elemen
             pushUpwards(handler, node);
             continue;
         }
-        // The higher child goes up, so that the other one stays below it.
+        // Move the child of higher priority up, so that the other one stays below it.
         Node* child = node->greater;
         if (child == nullptr || (node->notGreater != nullptr && below(handler, child, node->notGreater)))
             child = node->notGreater;

@@ -1,5 +1,5 @@
-// A red-black tree whose sentinel stands for every empty child and for the parent of the root. Both sides are
-// served by the same code: a side is a pointer to the child's member.
+// A red-black tree whose sentinel stands for every empty child and for the root's parent. The same code
+// handles both sides: a side is a pointer to the child's member.
 #include "AaGpuSimpleTreeMap.h"
 #include "AaAssert.h"
 #include "Comparators.h"
@@ -27,7 +27,7 @@ static void replace(Map* map, const Node* node, Node* with)
         map->root = with;
     else
         node->parent->*sideOf(node) = with;
-    with->parent = node->parent; // also of the sentinel: a removal needs it
+    with->parent = node->parent; // set for the sentinel too, because a removal needs it
 }
 
 // Moves the node down to the given side; its child on the other side takes its place.
@@ -177,7 +177,7 @@ u32 AaGpuSimpleTreeMapIteratorHasNext(const AaGpuSimpleTreeMapIterator* iterator
     return AaGpuSimpleTreeMapIteratorNext(&ahead) != nullptr;
 }
 
-// node's side of the tree has one black node less than the other.
+// Restores the balance when node's side of the tree has one black node less than the other side.
 static void balanceRemoved(Map* map, Node* node)
 {
     while (node != map->root && node->colour == colourBlack) {
@@ -220,7 +220,7 @@ void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element)
         moved = node->greater == sentinel ? node->notGreater : node->greater;
         replace(handler, node, moved);
     } else {
-        // The next smaller node leaves its place and takes this one's.
+        // The next smaller node takes this node's place.
         Node* heir = greatest(handler, node->notGreater);
         removedColour = heir->colour;
         moved = heir->notGreater;

@@ -1,5 +1,5 @@
-// A compressed trie: a node's label is the piece of the key between its parent and itself. Children of a node
-// begin with different characters; a node other than the root has an element or at least two children.
+// A compressed trie: a node's label is the part of the key between its parent and itself. The children of a
+// node begin with different characters. Every node except the root has an element or at least two children.
 #include "AaGpuSimpleTreeRadix.h"
 #include "AaAssert.h"
 
@@ -49,7 +49,7 @@ static size_t commonLength(const char* a, const char* b)
     return length;
 }
 
-// One text of two pieces, in new memory.
+// Joins two strings in new memory.
 static char* merge(const Tree* handler, const char* src1, const char* src2)
 {
     const size_t length1 = strlen(src1), size2 = strlen(src2) + 1;
@@ -109,7 +109,8 @@ void AaGpuSimpleTreeRadixInit(Tree* handler, TAaGpuSimpleTreeRadixAllocator allo
     AaGpuSimpleLinkedListInit(&handler->root.children);
 }
 
-// Cuts a label in two: the node keeps the common piece, a new child takes the rest and all that hangs on it.
+// Splits a label: the node keeps the first length characters, and a new child gets the rest, the element and
+// the children.
 static void split(Tree* handler, Node* node, size_t length)
 {
     Node rest = {};
@@ -142,7 +143,7 @@ void* AaGpuSimpleTreeRadixAdd(Tree* handler, void* element)
     return std::exchange(node->element, element);
 }
 
-// The node at which the key ends; with a prefix also one whose label goes on behind it.
+// Returns the node at which the key ends. With prefix, the node's label may be longer than the key.
 static Node* findNode(Tree* handler, const char* key, bool prefix)
 {
     Node* node = &handler->root;
@@ -165,7 +166,7 @@ void* AaGpuSimpleTreeRadixFind(Tree* handler, const char* key)
     return node != nullptr ? node->element : nullptr;
 }
 
-// A node that neither holds an element nor branches joins its only child, or goes when it has none.
+// Removes a node that has neither an element nor several children: an only child is merged into it.
 static void tidy(Tree* handler, Node* node)
 {
     if (node == &handler->root || node->element != nullptr)
@@ -225,7 +226,7 @@ void* AaGpuSimpleTreeRadixGetFirst(Tree* handler)
     return firstLeaf(&handler->root)->element;
 }
 
-// Children come before their parent, so the element of the start node comes last.
+// Children come before their parent, so the start node's element comes last.
 static void* begin(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator, Node* start)
 {
     *iterator = {handler, start, nullptr, 0};

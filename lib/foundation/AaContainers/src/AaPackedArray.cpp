@@ -1,5 +1,5 @@
-// Item i takes the bits from position p = bits * (i - 1) on, counted from the end of the byte array: its low
-// bits lie in byte size - 1 - p / 8, the rest in the byte before.
+// Item i starts at bit p = bits * (i - 1), counted from the end of the byte array: its low bits lie in byte
+// size - 1 - p / 8, the rest in the byte before.
 #include "AaBitset.h"
 #include "AaSeverity.h"
 #include "AaSysTime.h"
@@ -36,10 +36,10 @@ AaPackedArray* AaPackedArrayInit(u32 states, u32 items)
 }
 
 namespace {
-// The one or two bytes that hold an item, as one word.
+// The one or two bytes that contain an item, handled as one word.
 struct Place {
     u8* low;
-    u8* high; // nullptr at the start of the array
+    u8* high; // nullptr at the beginning of the array
     u32 shift;
 
     Place(const AaPackedArray* array, u32 item)
@@ -104,7 +104,7 @@ static void printMap(const AaPackedArray* array)
     AaSysLogPrintHD(Dbg, array->bytes, u32(array->size), "bitmap");
 }
 
-// For a person who watches the log: hence the pauses.
+// The pauses let a person follow the log.
 void MVaBitmapTest(void)
 {
     constexpr u32 itemCount = 22;

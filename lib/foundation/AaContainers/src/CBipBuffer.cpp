@@ -21,8 +21,8 @@ static u8* reserve(CBipBuffer* b, u32 start, u32 size)
     return data(b) + start;
 }
 
-// What is zero already, as new memory and new files are, stays untouched: it would cost each page, in a file also
-// its way to the disk.
+// Clears memory, but writes only where it is not zero already. New memory and new files are zero, and each
+// written page would cost memory or disk traffic.
 static void clear(u8* bytes, u32 size)
 {
     static constexpr u8 zeroes[4096] = {};
@@ -84,7 +84,7 @@ void CBipBuffer_Commit(void* buffer, u32 size)
         } else if (b->startReserved == b->startA + b->sizeA) {
             b->sizeA += committed;
         } else {
-            if (b->sizeB == 0) // then its start means nothing, and in a file it may be damaged
+            if (b->sizeB == 0) // otherwise startB has no meaning, and may be damaged in a file
                 b->startB = b->startReserved;
             b->sizeB += committed;
         }

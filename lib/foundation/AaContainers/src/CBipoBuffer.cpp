@@ -1,10 +1,10 @@
-// Record ring over a CBipBuffer. It may lie in a mapped file and outlive every process, so whatever it holds
-// is checked before it is followed, and a writer may be killed between any two steps.
+// A ring of records over a CBipBuffer. It may lie in a mapped file and outlive every process. Therefore all
+// its content is checked before use, and a writer may be killed at any point.
 //
-// Header (80 bytes, words in host order), the byte ring's header in it at 52, then the data area. A record is
-// its next and previous link (offsets in the data area), its total size, the payload and a trailer word; it
-// may start at any address. Released records stay readable until they are overwritten: after a restart the
-// protected walks read back beyond the oldest record that was never fetched.
+// Layout: the header (80 bytes, words in host order, with the byte ring's header at 52), then the data area.
+// A record consists of the links to the next and previous record (offsets in the data area), its total size,
+// the payload and a trailer word; it may start at any address. Released records stay readable until they are
+// overwritten: after a restart, the protected functions also find records older than the oldest unread one.
 #include "AaWire.h"
 #include "CBipBuffer.h"
 
@@ -13,7 +13,7 @@
 namespace {
 struct Ring {
     u32 records;
-    u32 flag; // 0; other values mark foreign memory
+    u32 flag; // 0; other values mark another program's memory
     u32 mode;
     u32 threshold[3];
     u32 refused;
@@ -21,7 +21,7 @@ struct Ring {
     u32 skipped;
     u32 newest;
     u32 cursor;
-    u32 finished; // record that was committed for its writer, None when there is none
+    u32 finished; // record that was committed on behalf of its writer, or noOffset
     u32 finishedResult;
     CBipBuffer bytes;
 
@@ -88,7 +88,7 @@ u32 crossedDown(const Ring* r, u32 before, u32 after)
     return crossed(0) ? 2 : crossed(1) ? 1 : crossed(2) ? 4 : 0;
 }
 
-// The newest record still stands: none of its bytes belong to the new record at start.
+// Whether the newest record is still intact: the new record at start does not overlap it.
 bool newestStands(const Ring* r, u32 start, u32 size)
 {
     if (r->records > 0)
@@ -110,7 +110,7 @@ u32 commit(Ring* r, u32 record)
     return crossedUp(r, before, CBipBuffer_HowMuchData(&r->bytes));
 }
 
-// The open reservation holds a whole record frame.
+// Whether the open reservation holds a complete record frame.
 bool reservationStands(const Ring* r)
 {
     return validate(r, r->bytes.startReserved) == 0 && total(r, r->bytes.startReserved) == r->bytes.reserved;
@@ -202,7 +202,7 @@ u32 CBipoBuffer_GetCommit(void* ring, void* payload)
     return crossedDown(r, before, CBipBuffer_HowMuchData(&r->bytes));
 }
 
-// Keeps the records from start on that stand, up to the first damaged one: their bytes and number.
+// Counts the intact records from start up to the first damaged one. Returns their size in bytes.
 static u32 countRecords(const Ring* r, u32 start, u32 size, u32* records)
 {
     u32 done = 0;
@@ -221,14 +221,15 @@ void CBipoBuffer_Recover(void* ring)
     r->finished = noOffset;
     r->records = 0;
     if (u64(b.startB) + b.sizeB > b.startA)
-        b.startB = b.sizeB = 0; // it was just becoming region A
+        b.startB = b.sizeB = 0; // region B was just becoming region A
     b.sizeA = countRecords(r, b.startA, b.sizeA, &r->records);
     b.sizeB = countRecords(r, b.startB, b.sizeB, &r->records);
     if (b.sizeA == 0)
         CBipBuffer_Decommit(&b, 0);
     if (r->records == 0)
         return;
-    // A writer may have died between the links and the commit: join the records that are there.
+    // A writer may have died after it linked a record and before it committed it: link the existing records
+    // again.
     u32 previous = noOffset;
     for (u32 i = 0, record = b.startA; i < r->records; ++i) {
         if (previous != noOffset) {
@@ -308,7 +309,7 @@ u8* CBipoBuffer_GetNextProtected(void* ring, u32* size)
                                                                                         : nothing(size);
 }
 
-// True when a record lies between the end of the newest record and the cursor, in the order of writing.
+// Whether the record lies, in the order of writing, between the end of the newest record and the cursor.
 static bool isOlder(const Ring* r, u32 record)
 {
     const bool behindNewest = record >= r->newest + total(r, r->newest);
@@ -321,8 +322,8 @@ static bool isCandidate(const Ring* r, u32 record)
     return validate(r, record) == 0 && isOlder(r, record) && validate(r, field(r, record, previousAt)) == 0;
 }
 
-// Looks backwards from offset from down to offset to for a sound older record: one begins behind every
-// trailer and at the start of the data area.
+// Searches backwards, from offset from to offset to, for an intact older record. Records begin after a
+// trailer or at the start of the data area.
 static u32 findOlder(const Ring* r, u32 from, u32 to)
 {
     for (u32 at = from;; --at) {

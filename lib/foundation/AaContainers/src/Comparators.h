@@ -1,4 +1,4 @@
-// "Less than" for the keys of the ordered maps.
+// "Less than" for the keys of ordered maps.
 #pragma once
 #include "AaAssert.h"
 

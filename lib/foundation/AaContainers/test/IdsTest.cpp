@@ -13,7 +13,8 @@ static AaGpuEuIdFifo* mapFifo()
     return static_cast<AaGpuEuIdFifo*>(OpenAndMapShmObj("TEST_FIFO", 8208));
 }
 
-// Dies with the lock while an id is half taken: its slot is empty, nothing else has changed.
+// Dies with the lock in the middle of an allocation: the slot is already empty, but the indexes are
+// unchanged.
 AA_CHILD(fifoKilledInside)
 {
     AaGpuEuIdFifo* fifo = mapFifo();
@@ -36,7 +37,7 @@ TEST(AaGpuIdFifo, EuIdsComeBackInOrderAndOutliveAKilledProcess)
     EXPECT_EQ(2u, AaGpuEuIdFifo_NumAllocatedIds(fifo));
 
     EXPECT_EQ(-SIGKILL, TestProcess("fifoKilledInside").wait());
-    EXPECT_EQ(5u, AaGpuEuIdFifo_Alloc(fifo)); // 4 went with the process
+    EXPECT_EQ(5u, AaGpuEuIdFifo_Alloc(fifo)); // id 4 was lost with the process
     for (u32 id = 6; id <= 2047; ++id)
         ASSERT_EQ(id, AaGpuEuIdFifo_Alloc(fifo));
     EXPECT_EQ(2u, AaGpuEuIdFifo_Alloc(fifo));

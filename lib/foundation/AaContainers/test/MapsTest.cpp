@@ -1,4 +1,4 @@
-// The maps against std containers, with random operations.
+// Compares the maps with std containers, with random operations.
 #include "AaGpuSimpleHashMap.h"
 #include "AaGpuSimpleTreapMap.h"
 #include "AaGpuSimpleTreeMap.h"
@@ -90,7 +90,7 @@ TEST(AaGpuMaps, TreapKeepsKeysAndPrioritiesInOrder)
     }
 }
 
-// The number of black nodes on every way down.
+// Returns the number of black nodes on each path down.
 static u32 checkColours(const AaGpuSimpleTreeMap& map, const AaGpuSimpleTreeMapNode* node)
 {
     if (node == &map.sentinel)

@@ -54,7 +54,7 @@ struct Ring {
         CBipoBuffer_GetCommit(at(), record);
         return text;
     }
-    // All records as a walk tells them.
+    // All records in the order in which the functions return them.
     std::vector<std::string> walk(u8* (*first)(void*, u32*), u8* (*next)(void*, u32*))
     {
         std::vector<std::string> texts;
@@ -91,7 +91,7 @@ TEST(CBipoBuffer, IsAQueueWhateverTheSizes)
             ASSERT_EQ(expected, ring.walk(CBipoBuffer_GetFirst, CBipoBuffer_GetNext));
             std::reverse(expected.begin(), expected.end());
             ASSERT_EQ(expected, ring.walk(CBipoBuffer_GetLast, CBipoBuffer_GetPrevious));
-            // Released records may follow; the live ones come first.
+            // Released records may follow the live ones.
             auto backwards = ring.walk(CBipoBuffer_GetLastProtected, CBipoBuffer_GetPreviousProtected);
             ASSERT_LE(expected.size(), backwards.size());
             backwards.resize(expected.size());
@@ -145,7 +145,7 @@ TEST(CBipoBuffer, SecondReservationCommitsTheFirst)
     EXPECT_EQ(std::string(600, 'a'), ring.take());
 }
 
-// A writer died between reserving and committing, with and without the next writer having noticed.
+// A writer dies between reserving and committing. The next writer may or may not have noticed it.
 TEST(CBipoBuffer, RecoversFromADeadWriter)
 {
     for (bool noticed : {false, true}) {
@@ -176,7 +176,7 @@ TEST(CBipoBuffer, AnEmptyRegionBeginsNowhere)
         ring.put(std::string(100, letter));
     ring.take();
     ring.take();
-    aaStore(ring.bytes() + 64, 200u); // its start in a damaged file
+    aaStore(ring.bytes() + 64, 200u); // startB in a damaged file
     EXPECT_EQ(0, CBipoBuffer_Validate(ring.at(), ring.size));
     CBipoBuffer_Recover(ring.at());
     ring.put(std::string(100, 'd'));

@@ -46,7 +46,7 @@ i32 AaCpuCopyData(FILE* source, FILE* target)
     size_t count;
     while ((count = fread(chunk, 1, sizeof chunk, source)) > 0) {
         size_t written = fwrite(chunk, 1, count, target);
-        // What stays behind in the stream's buffer isn't written yet.
+        // Data still in the stream's buffer does not count as written.
         if (written == count && fflush(target) != 0)
             written = 0;
         if (written != count) {

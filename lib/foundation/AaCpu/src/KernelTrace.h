@@ -1,4 +1,4 @@
-// The process's link to the kernel's trace buffer.
+// The process's access to the kernel's trace buffer.
 #pragma once
 #include "AaCpu.h"
 

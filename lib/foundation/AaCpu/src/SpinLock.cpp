@@ -31,8 +31,8 @@ u32 AaCpuSpinLockGet(const SAaCpuSpinLock* lock)
     return __atomic_load_n(&lock->state, __ATOMIC_RELAXED);
 }
 
-// Busy retries, then yields, then sleeps that grow by 1 ms. Each sleep quarters the yields before the next
-// one, and the lock remembers that: where sleeping was needed once, it is needed sooner the next time.
+// Tries several times, then yields, then sleeps, 1 ms longer each time. Each sleep reduces the number of
+// yields before the next one to a quarter. The lock remembers this number, so later callers sleep sooner.
 void AaCpuSpinLockLock(SAaCpuSpinLock* lock)
 {
     const u32 spinLimit = __atomic_load_n(&lock->spinLimit, __ATOMIC_RELAXED);

@@ -1,5 +1,4 @@
-/* AA_ASSERT(expression): a broken promise of a caller or of the library itself ends the process with a
- * report. */
+/* AA_ASSERT(expression): ends the process with a report if the expression is false. */
 #ifndef AA_ASSERT_H
 #define AA_ASSERT_H
 

@@ -1,4 +1,4 @@
-// The library's own report codes (AaReport.h) are printed as their distance from the first.
+// The library's own report codes (AaReport.h) are printed relative to the first one.
 #pragma once
 #include "AaBase.h"
 

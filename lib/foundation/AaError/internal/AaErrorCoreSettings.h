@@ -1,4 +1,4 @@
-// What decides whether a process leaves a core.
+// The settings that decide whether a process leaves a core.
 #pragma once
 #include "AaRadParameters.h"
 

@@ -1,5 +1,5 @@
-// Settings and state of the error service in this process. Constant-initialised, so reports work before any
-// constructor ran; a signal handler reads it, so everything in it is plain or atomic.
+// Settings and state of the error service in this process. Constant-initialised, so that reports work before
+// any constructor has run. Signal handlers read it, so all members are plain or atomic.
 #pragma once
 #include "AaError.h"
 #include "AaInterruptedLock.h"
@@ -15,9 +15,9 @@ enum class EAaErrorCrashHandler : u32 {
     OptQoxCoreDispatcher = 3
 };
 
-struct SAaErrorEuHandler { // free while handler is NULL
+struct SAaErrorEuHandler { // free if handler is NULL
     std::atomic<u32> euId{0};
-    std::atomic<u64> euStart{0}; // 0: there was no such EU yet
+    std::atomic<u64> euStart{0}; // 0: the EU did not exist yet
     std::atomic<TAaErrorHandler> handler{nullptr};
 };
 
@@ -28,7 +28,7 @@ struct SAaErrorParameters {
     SAaErrorEuHandler euHandlers[maxEuHandlers];
     std::atomic<i32> euHandlersEnabled{0}; // between EE start-up and EE shutdown
 
-    std::atomic<i32> eeCoreDumpEnabled{1}; // the EE's own consent
+    std::atomic<i32> eeCoreDumpEnabled{1}; // 0 if this EE refuses to dump core
     i32 ratModeTag = 0;
     u32 coreDumpOamEnabled = 0;
     u32 coreDumpRad = 0;
@@ -37,24 +37,25 @@ struct SAaErrorParameters {
     u32 coreSizeTag = 0;
     u32 multiCoreEnabled = 0;
     u32 multiCoreTimeout = 60;
-    u32 coreDumpTimer = 0;       // seconds of watchdog period while the CE dumps core
+    u32 coreDumpTimer = 0;       // watchdog period in seconds while the CE dumps core
     std::atomic<i32> context{1}; // 0 in the CE process after its start-up
     u16 ownNid = 0;
     EAaErrorCrashHandler crashHandlerType = EAaErrorCrashHandler::None;
     const char* crashHandlerPath = nullptr;
     char baseCorePathTag[128] = "";
-    char corePath[128] = "";       // of this node's cores, on a volume
-    char nativeCorePath[128] = ""; // the same natively
-    char corePattern[128] = "";    // as last built for the kernel
-    char eeName[16] = "";          // begins every line of a report
+    char corePath[128] = "";       // folder of this node's cores, on a volume
+    char nativeCorePath[128] = ""; // its native path
+    char corePattern[128] = "";    // last pattern built for the kernel
+    char eeName[16] = "";          // starts every line of a report
 
-    // Reports running now; at most 20 at a time once the EE is started, fatal ones not counted.
+    // The number of running reports: at most 20 once the EE is started, not counting fatal ones.
     std::atomic<bool> reportsLimited{false};
     std::atomic<i32> reports{0};
 
-    // The first fatal signal. The guard thread waits for signalTimeOut and ends a process whose report hangs.
+    // The first fatal signal. The guard thread waits on signalTimeOut and ends the process if its report
+    // hangs.
     std::atomic<i32> signalNumber{0};
-    std::atomic<u32> signalThread{0}; // reports it
+    std::atomic<u32> signalThread{0}; // the thread that reports it
     std::atomic<bool> guardReady{false};
     sem_t signalTimeOut{};
     timespec signalTimeReal{}, signalTimeMono{};

@@ -1,22 +1,22 @@
-// What the report, the handlers and the signal handling share.
+// Shared by the report, the handlers and the signal handling.
 #pragma once
 #include "AaErrorParameters.h"
 
-// Where the present report stands, for the guard thread and the core's reader.
+// Records the current step of the report, for the guard thread and for whoever reads the core.
 inline void step(const char* function = __builtin_FUNCTION(), u32 line = __builtin_LINE())
 {
     SAaErrorExceptionTrace* trace = AaErrorGetExceptionTrace();
-    __atomic_store_n(&trace->function, function, __ATOMIC_RELAXED); // all reports share it
+    __atomic_store_n(&trace->function, function, __ATOMIC_RELAXED); // shared by all reports
     __atomic_store_n(&trace->step, line, __ATOMIC_RELAXED);
 }
 
-// Asks the EU's, the EE's and the CE's handler; the first non-zero answer.
+// Calls the handlers of the EU, the EE and the CE. Returns the first non-zero result.
 i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength);
 
-// Sets the core limit for a report that ends the process and tells why there will be no core: 0 there will be
-// one, 1 shutdown, 2 the EE refused, 3 not switched on.
+// Sets the core limit for a report that ends the process. Returns whether there will be a core: 0 yes; no
+// because of 1 a shutdown, 2 the EE's refusal, 3 core dumps being off.
 u32 configureCoreGenerationForEE();
 u32 coreDumpEnabledInReport();
-void observeCoreTags(); // keeps what those two go by
+void observeCoreTags(); // keeps the values that these two functions use
 
 [[noreturn]] void AaErrorAbortProcess();

@@ -1,4 +1,4 @@
-// Error reports that name the place of the call. Their codes are what operators and tools know them by.
+// Error reports that contain the place of the call. Operators and tools rely on their codes.
 #pragma once
 #include "AaError.h"
 #include <string_view>
@@ -52,14 +52,14 @@ constexpr const char* aaFileName(const char* path)
     return path + (std::string_view(path).rfind('/') + 1);
 }
 
-// Leaves the caller running.
+// Makes a report and returns.
 inline void aaReport(i32 code, const char* text, const char* file = aaFileName(__builtin_FILE()),
                      i32 line = __builtin_LINE())
 {
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, text, file, line);
 }
 
-// Ends the process.
+// Makes a report and ends the process.
 [[noreturn]] inline void aaFail(i32 code, const char* text, const char* file = aaFileName(__builtin_FILE()),
                                 i32 line = __builtin_LINE())
 {

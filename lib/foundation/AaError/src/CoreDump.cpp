@@ -1,4 +1,4 @@
-// Whether this process leaves a core behind, and how big.
+// Decides whether this process leaves a core, and its maximum size.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
@@ -90,7 +90,8 @@ u32 AaErrorBtsDisableCoreDump()
     return result != EAaConfigRet_Ok;
 }
 
-// A report must not ask the tag store: the thread may hold its lock. It goes by what the observers last saw.
+// The size limit of this process's core, or 0. A report must not read tags, because its thread may hold the
+// tag store's lock; it uses the values that the observers saw last.
 static u32 coreSize(bool inReport)
 {
     static constexpr char name[] = "AaErrorGetCoreSize";

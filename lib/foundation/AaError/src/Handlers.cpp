@@ -1,4 +1,4 @@
-// Registered handlers. Registrations take a lock, reports read the slots without one: a report may run in a
+// The registered handlers. Registrations take a lock. Reports read without one, because a report may run in a
 // signal handler that interrupted a registration.
 #include "AaPro.h"
 #include "AaErrorPrint.h"

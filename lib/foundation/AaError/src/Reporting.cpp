@@ -1,5 +1,5 @@
-// Writing a report. The path uses stack buffers only: it has to work when memory is exhausted or damaged, and
-// in a signal handler.
+// Writes a report. Uses stack buffers only, because it must work in a signal handler and when memory is
+// exhausted or damaged.
 #include "AaAssert.h"
 #include "AaErrorCodeRange.h"
 #include "AaGpuHelpers.h"
@@ -24,8 +24,8 @@ const char* const AAERROR_FATALITY_STR[EAaErrorFatality_NbrOf] = {
 
 constinit SAaErrorParameters aaerrorParameters;
 static SAaErrorExceptionTrace exceptionTrace;
-// A handler that raises a fatal report inside a fatal report: the inner one asks no handlers, a third only
-// aborts.
+// Counts fatal reports raised by handlers of fatal reports: the second one calls no handlers, the third one
+// only aborts.
 static thread_local u32 fatalDepth = 0;
 
 SAaErrorParameters* AaErrorGetParametersStructure()
@@ -62,7 +62,7 @@ struct Exception {
 constexpr u32 logOnly = AAGPUHELPERS_OUTPUT_LOG;
 constexpr u32 bothLogs = AAGPUHELPERS_OUTPUT_LOG | AAGPUHELPERS_OUTPUT_SYSTEM_LOG;
 
-// One line of the report, behind the process id.
+// Writes the lines of a report, each after the process id.
 class Lines {
 public:
     explicit Lines(const Exception& e)
@@ -178,7 +178,7 @@ void LogExceptionExtra(const Exception& e, const Lines& line)
         return;
     }
     line("extra          : %p, length: %i", e.extra, i32(e.extraLength));
-    if (e.code == 1) { // text, not always with its NUL
+    if (e.code == 1) { // the extra data is text, perhaps without a NUL
         line("                 %.*s", int(std::min<u32>(e.extraLength, 4096)),
              static_cast<const char*>(e.extra));
         return;
@@ -216,7 +216,7 @@ void writeReport(const Exception& e, const Lines& line)
     LogExceptionCalltrace(e, line);
 }
 
-// Whoever holds standard output may be stuck in it.
+// Skips the flush if another thread has locked standard output, because that thread may be stuck.
 void flushStandardOutput()
 {
     if (ftrylockfile(stdout) != 0)
@@ -273,7 +273,7 @@ Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, 
     return e;
 }
 
-// The right to write one of the at most 20 reports that run at a time.
+// Permission to write a report; at most 20 run at the same time.
 class ReportUnit {
 public:
     ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true)
@@ -304,7 +304,7 @@ i32 AaErrorExceptionRaise(u32 fatality, i32 code, const void* extra, u32 extraLe
     if (fatality >= EAaErrorFatality_NbrOf)
         return AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 3, nullptr, 0,
                                      "Invalid parameters given to call AaErrorExceptionRaise", file, line);
-    // Callers rely on a fatal report not to return, so it needs no unit.
+    // Callers rely on a fatal report not returning, so it needs no permission.
     if (fatality == EAaErrorFatality_Fatal)
         AaErrorFatalExceptionRaise(code, extra, extraLength, description, file, line);
     ReportUnit unit;

@@ -1,20 +1,20 @@
-// Pooled memory for the library's own services: the pools as this process has them.
+// Pooled memory for the library's own services: the pools of this process.
 #pragma once
 #include "AaMem.h"
 
-// The system allocator behind pool 0, past nobody: the process's malloc and free.
+// The process's malloc and free, which pool 0 uses.
 AA_API void* __real_malloc(size_t size);
 AA_API void __real_free(void* memory);
 
-// 0 and the record of a possible pool id, or 2.
+// Stores the record of a pool id and returns 0, or returns 2 if the id is impossible.
 u32 AaMemSysGetPrivPoolHndlr(u32 poolId, SAaMemPrivPoolHndlr** record);
 
-// A report with code 0x10005; fatal ends the process.
+// Makes a report with code 0x10005, and ends the process if fatal.
 void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...) AA_PRINTF(4, 5);
 
-// Names a listener that has nothing to do with an event for now (NULL: there is none). While it is the
-// installed one it is not called, and blocks take their short road.
+// Tells the allocator that this listener ignores the event for now (NULL: no listener does). The listener is
+// then not called, and allocations take the fast path.
 void aaMemListenerRest(EAaMemEvent event, TAaMemEventListener listener);
 
-// Makes pool 0 usable without the rest of AaMemEeInit; for programs that are no part of a node.
+// Makes pool 0 usable without the rest of AaMemEeInit, for programs that do not belong to a node.
 void aaMemAttachHeapPool();

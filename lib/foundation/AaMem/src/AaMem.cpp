@@ -1,6 +1,6 @@
-// Allocation and references. A block's end mark is good from its allocation until it goes back to its pool,
-// so that a second release is noticed. A listener may keep a block whose last reference is gone; it then has
-// count 0 and the mark Kept, and the next AaMemUnRef offers it to the listener again.
+// Allocation and reference counting. A block's end mark is valid until the block returns to its pool, so that
+// a second release is noticed. A listener may keep a block after its last reference is gone. Such a block has
+// count 0 and keptMark, and the next AaMemUnRef offers it to the listener again.
 #include "AaCpu.h"
 #include "AaFeaturePrint.h"
 #include "HeapPool.h"
@@ -16,7 +16,7 @@ static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
 static constexpr u32 maxSize = 0xFFFFFFD3;
 static constexpr i32 maxReferences = 0x10000;
 static constexpr u32 releasedMark = 0xDEADB00F;
-static constexpr u32 keptMark = 0xFFFFFFFF; // in classPid, which no live object needs any more
+static constexpr u32 keptMark = 0xFFFFFFFF; // in classPid, which a block without references does not need
 
 #define AAMEM_FATAL(...) AaMemSysExceptionRaise(1, __VA_ARGS__)
 #define AAMEM_REPORT(...) AaMemSysExceptionRaise(0, __VA_ARGS__)
@@ -31,13 +31,13 @@ static SAaMemBlockHeader* headerOf(void* payload)
     return static_cast<SAaMemBlockHeader*>(payload) - 1;
 }
 
-// What every payload address is checked for before its header is believed.
+// Checks that an address is a block's payload before its header is used.
 static bool sound(const SAaMemBlockHeader* header)
 {
     return __builtin_expect(header->endMark == AAMEM_BLOCK_END_MARK, 1);
 }
 
-// An atomic store: the compiler would drop a plain one just before the memory is freed.
+// Uses an atomic store, because the compiler would remove a plain store just before the memory is freed.
 static void markReleased(SAaMemBlockHeader* header)
 {
     __atomic_store_n(&header->endMark, releasedMark, __ATOMIC_RELAXED);
@@ -96,7 +96,7 @@ static __attribute__((noinline)) void* allocateFrom(bool safe, u32 poolId, u32 s
     return payload;
 }
 
-// The process heap without a listener goes straight to malloc, everything else through the pool's operations.
+// Allocates from the process heap directly if there is no listener, otherwise through the pool's operations.
 static inline void* allocate(bool safe, u32 poolId, u32 size, u32 callerId)
 {
     if (__builtin_expect(poolId == AAMEM_POOL_BDM && size - 1 < maxSize &&
@@ -163,7 +163,7 @@ static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
     header->objectClass.destructor = nullptr;
 }
 
-// Of several callers that release the same kept block one gets it.
+// Returns true for only one of several callers that release the same kept block.
 static bool claimKept(SAaMemBlockHeader* header)
 {
     u32 expected = keptMark;
@@ -223,8 +223,7 @@ static __attribute__((noinline)) void dropReference(void** pointer)
     *pointer = nullptr;
 }
 
-// A plain heap block whose only reference the caller holds needs none of the above: nobody else can
-// change it.
+// The fast path: a heap block whose only reference belongs to the caller cannot be changed by anybody else.
 void AaMemUnRef(void** pointer)
 {
     if (__builtin_expect(pointer != nullptr && *pointer != nullptr && !aaMemListens(EAaMemEvent_Free), 1)) {

@@ -1,4 +1,5 @@
-// Questions about single blocks, and their conversion to and from objects that name them in every process.
+// Reads the properties of single blocks, and converts blocks to and from objects that identify them in every
+// process.
 #include "Pools.h"
 
 #include <unistd.h>

@@ -40,7 +40,7 @@ static void* heapAllocSafe(void* opaque, u32 total, u32 callerId)
     return block;
 }
 
-// Adds up the wanted numbers of a /proc file, each with its sign; false when it can't be read.
+// Reads the requested numbers of a /proc file. Returns false if the file cannot be read.
 struct ProcField {
     const char* name;
     u64* value;

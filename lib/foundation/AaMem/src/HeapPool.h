@@ -1,5 +1,5 @@
-// Pool 0, the process heap. Its operations stand here so that the common road takes them without a call. A
-// block ends with a byte behind its payload that tells whether somebody wrote too far.
+// Pool 0, the process heap. Its operations are inline, so that the fast path needs no call. A guard byte
+// after the payload shows whether a caller wrote beyond the end.
 #pragma once
 #include "AaMem.h"
 

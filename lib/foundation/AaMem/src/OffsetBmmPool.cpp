@@ -1,4 +1,4 @@
-// The offset heap's functions, plain and as the operations of a pool.
+// The offset heap's functions, and its operations for a pool.
 #include "AaError.h"
 #include "AaMemHeaps.h"
 #include "AaMemSys.h"
@@ -153,7 +153,7 @@ u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBl
     return 0;
 }
 
-// The object may come from anybody: an offset that can't be a block's is refused.
+// The object may come from any process, so impossible offsets are refused.
 u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header)
 {
     if (heap == nullptr || object == nullptr || header == nullptr) {

@@ -13,23 +13,23 @@ static_assert(offsetof(Heap, size) == 8 && offsetof(Heap, heads) == 28 && offset
               offsetof(Heap, pageData) == 164 && offsetof(Heap, largestBlock) == 232 &&
               offsetof(Heap, largestRequest) == 300 && offsetof(Heap, sizes) == 312 && sizeof(Heap) == 432);
 
-// The state words lie at the same place in pages and blocks: a two-unit block is a free chunk, a block of the
-// caller or a sub-page by its first byte (0xFB, 0xDB or a class).
+// The state word lies at the same place in pages and blocks. The first byte tells whether a two-unit block is
+// a free chunk (0xFB), a caller's block (0xDB) or a sub-page (its class).
 struct PageState {
-    u8 cls;   // the list the page stands in; 0: free or one whole block
-    u8 next;  // units from here on were never used
-    u8 free;  // units
-    u8 units; // remainderPage set for the page at the end of the area
+    u8 cls;   // the page's list; 0: free, or one whole block
+    u8 next;  // units from this one on were never used
+    u8 free;  // number of free units
+    u8 units; // number of units; remainderPage set for the page at the end of the area
 };
 struct BlockState {
     u8 mark;
-    u8 kind; // class of an allocated block, units of a free one
+    u8 kind; // class of an allocated block, number of units of a free one
     u8 zero;
     u8 released;
 };
 
 struct Heap::Page {
-    u32 parent; // the hosting page of a sub-page; Untouched for a free page that was never used
+    u32 parent; // the page that contains a sub-page; Untouched for a page never used
     PageState state;
     u32 chunks;  // free pairs of units
     u32 singles; // free single units
@@ -38,7 +38,7 @@ struct Heap::Page {
 };
 
 struct Heap::Block {
-    u32 link; // the page; while free the next free block
+    u32 link; // the page; in a free block the next free block
     BlockState state;
     u32 size;
     u32 trailer;
@@ -52,11 +52,11 @@ constexpr u32 firstPageAt = sizeof(Heap), blockOverhead = 24, subPageOverhead = 
 constexpr u32 untouchedMark = 1;
 
 struct Class {
-    u8 pageUnits; // in a page (or sub-page) of its family
-    u8 units;     // in a block
-    u8 one;       // the family's one-unit and two-unit class
+    u8 pageUnits; // units in a page (or sub-page) of this family
+    u8 units;     // units in a block
+    u8 one;       // the family's classes of one and two units
     u8 two;
-    u8 host; // class whose block becomes a sub-page; 0: a page of its own
+    u8 host; // class whose block becomes a sub-page; 0: uses whole pages
 };
 constexpr Class classes[aaMemHeapClasses] = {
     {1, 1, 0, 0, 0},    {4, 2, 3, 1, 0},   {6, 2, 4, 2, 0},   {4, 1, 3, 1, 0},    {6, 1, 4, 2, 0},
@@ -85,17 +85,17 @@ u32 unitsOf(PageState s)
     return s.units & ~remainderPage;
 }
 
-// Gets the memory behind a range that was never used. When shared memory is full, a first store would end the
-// process.
+// Allocates the memory of a range that was never used. Otherwise the first store would end the process if
+// shared memory is full.
 bool provideMemory(const void* start, u32 size)
 {
     const uintptr_t page = uintptr_t(sysconf(_SC_PAGESIZE)), at = reinterpret_cast<uintptr_t>(start);
     const uintptr_t begin = (at + page - 1) / page * page, end = (at + size) / page * page;
     void* const memory = reinterpret_cast<void*>(begin);
     if (begin >= end || madvise(memory, end - begin, MADV_POPULATE_WRITE) == 0 ||
-        (errno != EFAULT && errno != ENOMEM)) // a kernel that can't tell
+        (errno != EFAULT && errno != ENOMEM)) // the kernel does not support MADV_POPULATE_WRITE
         return true;
-    madvise(memory, end - begin, MADV_REMOVE); // others may do with less
+    madvise(memory, end - begin, MADV_REMOVE); // smaller requests may still succeed
     return false;
 }
 } // namespace
@@ -168,7 +168,7 @@ void Heap::addFreePages()
     }
 }
 
-// Behind the pages, as one more for small blocks.
+// Turns the rest after the last page into one more page for small blocks.
 void Heap::useRest(u32 bytes)
 {
     const u32 unit = blockSize(7);
@@ -211,7 +211,7 @@ void Heap::unlink(Page* p)
     (p->nextPage != 0 ? page(p->nextPage)->prevPage : tails[list]) = p->prevPage;
 }
 
-// A page for a block of the class: one with room, else a sub-page cut from one with room, else a free page.
+// Returns a page for a block of this class: one with room, otherwise a new sub-page, otherwise a free page.
 Heap::Page* Heap::findPage(u32 cls, const char*& error)
 {
     const Class& c = classes[cls];
@@ -264,7 +264,8 @@ Heap::Page* Heap::carve(Page* host, u32 cls)
     return sub;
 }
 
-// One or two free units; they stay marked free until the caller gives them a new state. nullptr: damaged.
+// Takes one or two free units. They stay marked as free until the caller sets a new state. Returns nullptr if
+// the page is damaged.
 Heap::Block* Heap::takeUnits(Page* p, u32 units)
 {
     const u32 unit = unitSize(p), first = offsetOf(p + 1), all = unitsOf(p->state);
@@ -295,8 +296,8 @@ Heap::Block* Heap::takeUnits(Page* p, u32 units)
     return b;
 }
 
-// Puts a page that lost units where it belongs: nowhere when full, with the one-unit class without a pair
-// left.
+// Moves a page that lost units to the right list: none if it is full, the one-unit class's if it has no free
+// pair.
 void Heap::moveToList(Page* p)
 {
     const Class& c = classes[p->state.cls];
@@ -372,7 +373,7 @@ void Heap::giveUnits(Page* p, Block* b, u32 units)
     list = offsetOf(b);
     p->state.free = u8(p->state.free + units);
 
-    if (p->state.free == p->state.units) { // never true for the remainder page
+    if (p->state.free == p->state.units) { // never true for the page at the end of the area
         if (!wasFull)
             unlink(p);
         if (p->parent != 0) {
@@ -412,8 +413,8 @@ void Heap::countRelease(u32 rounded)
         --(at - 1)->count;
 }
 
-// Reads a page's units from their state words, makes its lists anew and returns the number of free units.
-// What can't be read counts as taken.
+// Rebuilds a page's lists from the state words of its units and returns the number of free units. Unreadable
+// units count as used.
 u32 Heap::survey(Page* p, bool subPages)
 {
     const u32 unit = unitSize(p), all = unitsOf(p->state);

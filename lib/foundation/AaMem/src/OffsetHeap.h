@@ -1,17 +1,18 @@
-// A heap that lives in one area and links everything by offsets, so that processes may map it anywhere.
+// A heap that lives in one area and contains only offsets, so that processes may map it anywhere.
 //
-// The area is cut into equal pages. A page is free, holds one block as large as itself, or is cut into equal
-// units of which one or two make a block. A two-unit block of classes 5 and 6 may be cut again into the units
-// of a smaller family: a sub-page. Every page with room stands in the list of the largest class it can serve.
+// The area is divided into equal pages. A page is free, holds one block as large as itself, or is divided
+// into equal units; a block takes one or two of them. A two-unit block of classes 5 and 6 may be divided
+// again into the units of a smaller family: a sub-page. Each page with room is in the list of the largest
+// class that it can serve.
 //
 //      0  header (below)
-//    432  pages, one every largestBlock + 56 bytes: 24 bytes of header, the units, a guard
-//         the rest, when it is worth it: one more page of class 5 that is never given back
-//  S - 8  end guard
+// 432  pages, one every largestBlock + 56 bytes: 24 bytes of header, the units, a guard
+//         the rest, if large enough: one more page of class 5 that is never given back
+// S - 8  end guard
 //
-// The caller locks. A process may be killed between any two stores: what counts is then only the state word
-// of each page, sub-page and block, which changes in one store; repair() rebuilds all lists and counters from
-// those.
+// The caller must lock. A process may be killed between any two stores. Therefore each page, sub-page and
+// block has a state word that changes in one store, and repair() rebuilds all lists and counters from these
+// words.
 #pragma once
 #include "AaBase.h"
 #include "AaNodeLock.h"
@@ -28,7 +29,7 @@ struct AaMemOffsetHeap {
         u32 peak;
     };
 
-    AaNodeLockHolder holder; // of the lock that the owner of the heap uses, when several processes share it
+    AaNodeLockHolder holder; // holder of the lock that protects a heap shared by several processes
     u32 size;
     u32 total;
     u16 classCount;
@@ -37,27 +38,27 @@ struct AaMemOffsetHeap {
     u16 pageCount;
     u16 remainderPages;
     u16 pagesInUse;
-    u16 peakPages;               // ranOutMark once an allocation found no page
-    u32 heads[aaMemHeapClasses]; // 0: free pages
+    u16 peakPages;               // ranOutMark if an allocation ever found no page
+    u32 heads[aaMemHeapClasses]; // first page of each class's list; 0: free pages
     u32 tails[aaMemHeapClasses];
-    u32 pageData; // bytes a page has for its units
+    u32 pageData; // bytes in a page for its units
     u32 blockSizes[aaMemHeapClasses - 1];
     u32 largestBlock;
     u32 capacities[aaMemHeapClasses - 1];
     u32 largestRequest;
     u32 endGuard;
     u32 sizeCount;
-    SizeStat sizes[10]; // by falling size
+    SizeStat sizes[10]; // largest first
 
     static constexpr u16 ranOutMark = 0xFFFF;
 
-    // The area has to be aligned to 8. nullptr when not a single page fits.
+    // The area must be aligned to 8. Returns nullptr if not even one page fits.
     static AaMemOffsetHeap* construct(void* area, u32 size, u32 largestBlock);
 
     bool fits(u32 request) const;
-    // nullptr when full. error is set when the heap is damaged.
+    // Returns nullptr if the heap is full. Sets error if it is damaged.
     void* allocate(u32 request, u32 callerId, const char*& error);
-    bool release(void* address); // false: no block of this heap
+    bool release(void* address); // false if it is not a block of this heap
     void repair();
 
 private:

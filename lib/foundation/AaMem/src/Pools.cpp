@@ -1,5 +1,5 @@
-// Attaching and detaching pools. A pool id stays reserved for its name while anybody in the process has the
-// pool attached, so that the same name gets the same id.
+// Attaches and detaches pools. A pool id stays reserved for its name while the process has the pool attached,
+// so that the same name gets the same id.
 #include "Pools.h"
 #include "AaGuards.h"
 #include "AaWire.h"
@@ -18,7 +18,7 @@ constexpr u32 nameSize = sizeof(SAaMemPrivPoolHndlr::name);
 
 struct Reservation {
     u32 poolId;
-    i32 count; // 0: free entry
+    i32 count; // 0 if the entry is free
     char name[nameSize];
 };
 Reservation reservations[27];

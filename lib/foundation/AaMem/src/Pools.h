@@ -1,12 +1,12 @@
-// The table of attached pools. Reading it takes no lock: attaching and detaching is rare, and a pool is
-// attached before anybody can have a block of it.
+// The table of attached pools. It is read without a lock, because pools are attached before anybody can have
+// one of their blocks.
 #pragma once
 #include "AaMemSys.h"
 
 constexpr u32 aaMemGroups = 10, aaMemPoolsPerGroup = 27;
 extern SAaMemPrivPoolHndlr aaMemPools[aaMemGroups][aaMemPoolsPerGroup];
 
-// nullptr for an impossible id.
+// Returns nullptr for an impossible id.
 inline SAaMemPrivPoolHndlr* aaMemPool(u32 poolId)
 {
     const u32 group = poolId >> 16, index = poolId & 0xFFFF;

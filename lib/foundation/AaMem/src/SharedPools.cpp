@@ -1,6 +1,5 @@
-// The two pools in memory shared by the node, and how pooled memory starts and stops. The CE creates the
-// heaps, and every process maps them. A process that dies with a heap's lock leaves a heap half changed; the
-// next one to lock it puts it in order.
+// The two pools in shared memory, and the start and stop of pooled memory. The CE creates the heaps; every
+// process maps them. If a process dies with a heap's lock, the next process that locks the heap repairs it.
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
@@ -21,7 +20,7 @@ static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
 namespace {
 struct SharedPool {
     u32 poolId;
-    const char* shortName; // in texts
+    const char* shortName; // for messages
     const char* name;
     const char* object;
     const char* semaphore;
@@ -47,7 +46,7 @@ struct Operations {
 
     static void unlock(void*) { aaNodeLockLeave(pools[I].lock, &pools[I].heap->holder); }
 
-    // Reports end the process or run handlers, so the node's lock goes first.
+    // Releases the node's lock before a report, because a report may end the process or run handlers.
     static void* alloc(void* opaque, u32 size, u32 callerId)
     {
         AaMemOffsetHeap* heap = pools[I].heap;
@@ -157,7 +156,8 @@ static bool mapPool(SharedPool& pool)
     pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
     if (pool.heap == nullptr) {
         print.err("Failed to open shared memory for %s pool", pool.shortName);
-        // The first thing of the node that a process looks for; without a node nobody reads its prints.
+        // Pooled memory is the first part of the node that a process looks for. If it is missing, no node is
+        // running, and the message must go to stderr.
         if (AaStartupGetStartupMode() == EAaStartupMode_Ee && !CheckIfShmObjExist(pool.object))
             endForWantOfANode(pool.object);
         return false;
@@ -193,7 +193,7 @@ u32 AaMemEeUninit(void)
     for (SharedPool& pool : pools) {
         if (pool.heap == nullptr)
             continue;
-        // Whoever still asks gets NULL instead of an address that is gone.
+        // Later calls get NULL instead of an unmapped address.
         __atomic_store_n(&aaMemPool(pool.poolId)->attachCount, 0, __ATOMIC_RELEASE);
         UnmapShmObj(pool.heap, pool.size);
         AaSemDestroy(pool.lock);

@@ -1,5 +1,5 @@
-// Slabs of equal slots. A freed slot goes to the end of the free list, so that a stale address stays harmless
-// for as long as possible.
+// Slabs of equal slots. A released slot goes to the end of the free list, so that a stale pointer to it stays
+// harmless as long as possible.
 #include "AaGuards.h"
 #include "AaMemHeaps.h"
 #include "AaMemSys.h"
@@ -31,7 +31,7 @@ static void remove(Link* slot)
     slot->next->prev = slot->prev;
 }
 
-// Slots begin at multiples of 4, as their data sizes tell.
+// The distance between slots, which start at multiples of 4.
 static u64 strideOf(u32 dataSize)
 {
     return (u64(dataSize) + 3) / 4 * 4 + sizeof(Link);

@@ -63,7 +63,7 @@ static i32 keepBlocks(const SAaMemEvent*, ...)
     return keep;
 }
 
-// The memory tracing keeps released blocks for a while and hands them back the same way.
+// The memory tracing keeps released blocks for a while and releases them later in the same way.
 TEST(AaMem, ListenerKeepsABlockUntilItLetsGo)
 {
     offered = 0;
@@ -177,7 +177,8 @@ AA_CHILD(memHammer)
     }
 }
 
-// Processes die at random places of the heap; it stays whole, and nobody waits for them for long.
+// Processes are killed at random points inside the heap. It must stay intact, and other processes must not
+// wait for long.
 TEST(AaMem, SharedHeapOutlivesKilledProcesses)
 {
     TestNodeName node;
@@ -209,7 +210,7 @@ TEST(AaMem, SharedHeapOutlivesKilledProcesses)
 }
 
 namespace {
-// A heap in plain memory, filled and emptied at random and compared with what was put in.
+// A heap in plain memory. Blocks are allocated and released at random, and their content is checked.
 struct HeapModel {
     std::vector<u8> area;
     void* heap;
@@ -270,11 +271,11 @@ TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
         GetOffsetBmmInfo(model.heap, &info);
         EXPECT_EQ(capacity9, info.capacities[9]);
         EXPECT_EQ(info.total + 1, info.used);
-        EXPECT_EQ(capacity9 != 0, model.allocate(std::max(capacity9, 4u))); // behind the pages
+        EXPECT_EQ(capacity9 != 0, model.allocate(std::max(capacity9, 4u))); // in the page at the area's end
     }
 }
 
-// The file ends in the middle of the fifth page, as shared memory does that is full.
+// The file ends in the middle of the fifth page, like a shared object when shared memory is full.
 TEST(AaMem, HeapWithoutMemoryBehindItIsFull)
 {
     constexpr u32 heapSize = 0x100000, largestBlock = 0xFFD8;

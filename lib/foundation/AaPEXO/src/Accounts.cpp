@@ -131,7 +131,7 @@ EAaPEXORet AaPEXO_auth_setRestrictedRootAccessState(u32 state)
     return converted(pexo_auth_set_restricted_root_access_state(state == 1));
 }
 
-// A yes or no of the device library.
+// Asks the device library a yes/no question.
 static EAaPEXORet answer(i32 (*ask)(i32*), u32* out)
 {
     if (!out)

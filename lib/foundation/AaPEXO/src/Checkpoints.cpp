@@ -7,7 +7,7 @@
 
 namespace {
 
-// Followed by its attributes; records lie one after the other without gaps.
+// The record's attributes follow it. There are no gaps between records.
 struct Record {
     u64 n1;
     u32 n2;

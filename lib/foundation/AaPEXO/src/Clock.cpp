@@ -87,7 +87,7 @@ EAaPEXORet AaPEXO_sfn_waitForNext(u32* sfn)
     i32 raw = AaPEXOGetLastError();
     AaPEXO_clk_close(&clock);
     if (result != EAaPEXORet_Ok && result != EAaPEXORet_InvalidArgument)
-        AaPEXOConvertStatus(raw); // the caller asks for the status of what it got
+        AaPEXOConvertStatus(raw); // keeps the raw status for AaPEXOGetLastError
     return result;
 }
 

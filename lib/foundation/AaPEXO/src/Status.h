@@ -1,4 +1,4 @@
-// Calls of the device library with their status translated.
+// Calls the device library and translates its status.
 #pragma once
 #include "AaPEXO.h"
 #include "pexo.h"

@@ -1,4 +1,4 @@
-// Requests to the kernel's SysCom service: packed records in host byte order, zero where nothing is told.
+// Requests to the kernel's SysCom service: packed records in host byte order. Unused fields are zero.
 #include "AaSysCom.h"
 #include "Status.h"
 #include <algorithm>

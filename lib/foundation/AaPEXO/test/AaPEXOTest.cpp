@@ -1,5 +1,5 @@
-// The adapter against the real device library. Two of its calls are defined here, so that a test sees what is
-// passed and chooses the answer.
+// Tests the adapter with the real device library. Two of its calls are replaced here, so that a test sees
+// their arguments and chooses the answer.
 #include "AaPEXO.h"
 #include "AaWire.h"
 #include "TestProcess.h"
@@ -165,7 +165,7 @@ TEST_F(PexoTest, CheckpointsWithTooManyAttributesAreRefused)
     info = {};
     EXPECT_EQ(0, AaPEXO_system_checkpoints_time_get(checkpoints, info));
     ASSERT_EQ(2u, checkpoints.size());
-    EXPECT_EQ(0x123456ABCDEFu, u64(checkpoints[0].timestamp.bcn)); // which is packed
+    EXPECT_EQ(0x123456ABCDEFu, u64(checkpoints[0].timestamp.bcn)); // the record is packed
     EXPECT_EQ((std::vector<u32>{8, 9}), checkpoints[0].attributes);
     EXPECT_EQ("ID = 5, bcn_n1 = 0x123456, bcn_n2 = 0x1abcdef, cpu_ms = 77", info.lines[0]);
 
@@ -230,7 +230,7 @@ TEST_F(PexoTest, ProcessDumpsAreTakenOnTheirOccasions)
     configure(1, 0, 0);
     EXPECT_TRUE(waitFor([&] { return count() > 1; }));
     configure(0, 0, 0);
-    EXPECT_EQ(0, AaPEXO_procdump_startDumping(nullptr, nullptr, 0)); // waits for one that is being taken
+    EXPECT_EQ(0, AaPEXO_procdump_startDumping(nullptr, nullptr, 0)); // waits for a dump that is in progress
 }
 
 TEST_F(PexoTest, LogsKeepTheirNewestLines)

@@ -1,8 +1,8 @@
-// The calling thread's EU id without a call, for code that runs on every message.
+// Returns the calling thread's EU id without a function call, for code that runs for each message.
 #pragma once
 #include "AaPro.h"
 
-extern constinit thread_local u32 aaOwnEuId; // 0 until first asked for
+extern constinit thread_local u32 aaOwnEuId; // 0 until it is first needed
 
 inline TAaProEuId aaEuCurrent()
 {
@@ -10,5 +10,5 @@ inline TAaProEuId aaEuCurrent()
     return __builtin_expect(id != 0, 1) ? id : AaProEuCurrent();
 }
 
-// The process took another name: names told from now on are read anew.
+// Call after the process has changed its name: the cached name is read again.
 void aaEeNameChanged();

@@ -1,6 +1,6 @@
-// The node-wide mark that the daemon is shutting down, in shared memory.
+// The node-wide flag that says that the daemon is shutting down, in shared memory.
 #pragma once
 
-void shutdownFlagCreate(); // in the daemon
-void shutdownFlagMap();    // in every process, unless it is mapped already
+void shutdownFlagCreate(); // called by the daemon
+void shutdownFlagMap();    // called by every process; does nothing if already mapped
 void shutdownFlagRemove();

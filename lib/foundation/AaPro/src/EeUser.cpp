@@ -1,4 +1,4 @@
-// Running an application as another user that keeps the right to real-time scheduling.
+// Runs an application as another user that keeps the right to real-time scheduling.
 #include "AaPro.h"
 #include "AaProPrint.h"
 #include <cerrno>

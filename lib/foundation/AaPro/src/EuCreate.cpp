@@ -1,6 +1,5 @@
-// Starting EUs. The start record belongs to the new EU and is freed when that ends, by return, by thread exit
-// or by cancellation. The hand-over lies on the stack of the creating call, which waits until the new EU is
-// registered.
+// Starts EUs. The start record belongs to the new EU and is freed when that ends, in whatever way. The
+// hand-over record lies on the stack of the creating call, which waits until the new EU is registered.
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaEuSelf.h"
@@ -42,8 +41,8 @@ struct EuRequest {
 
 struct HandOver {
     TAaProEuId id = 0;
-    EuEntry* entry = nullptr; // lasts only when the EU is to be joined
-    TAaProEuId* euId;         // the caller's: written before the entry point runs
+    EuEntry* entry = nullptr; // outlives the thread only if the EU is to be joined
+    TAaProEuId* euId;         // the caller's variable, set before the entry point runs
     sem_t registered;
 };
 
@@ -149,7 +148,7 @@ void registerEu(StartRecord& start)
     sem_post(&handOver->registered);
 }
 
-// Runs with cancellation off.
+// Call with cancellation off.
 void endEu(std::unique_ptr<StartRecord> start)
 {
     const SAaProEuEvent ended{AaProEuCurrent(), 1, start->name};
@@ -182,7 +181,8 @@ void* runEu(void* record)
     return nullptr;
 }
 
-// Most services start their EU only once, so a short shortage would keep them away for good.
+// Retries for a second, because most services start their EU only once: a short shortage would disable them
+// forever.
 int createThread(pthread_t& thread, const ThreadAttributes& attributes, StartRecord* start)
 {
     constexpr u64 patience = aaSecond;

@@ -1,4 +1,4 @@
 #pragma once
 
-// Runs and forgets the calling EU's exit handlers, last installed first.
+// Runs and removes the calling EU's exit handlers, the last installed first.
 void runExitHandlers();

@@ -1,5 +1,5 @@
-// Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU
-// map, everything else in /proc.
+// Ids and names of threads and processes. Threads that this process started are found in the EU map, all
+// others in /proc.
 #include "AaAtFork.h"
 #include "AaEuSelf.h"
 #include "AaProPrint.h"
@@ -20,7 +20,7 @@ constinit thread_local u32 aaOwnEuId = 0;
 namespace {
 constexpr u32 defaultPidMax = 32767;
 
-// A forked child is another thread under the old one's memory.
+// A forked child has a copy of the memory, but another thread id.
 [[maybe_unused]] const int forkHook = aaAtFork(nullptr, nullptr, [] { aaOwnEuId = 0; });
 
 void readProc(const char* step, const char* path, char* text, size_t size)
@@ -49,7 +49,7 @@ char* commOf(u32 id, char* buffer, u32 length)
     return copyName(buffer, length, comm);
 }
 
-// The calling process's name, read once. A new name goes to the other place, so readers need no lock.
+// The calling process's name, read once. A new name is written to the other entry, so readers need no lock.
 struct EeName {
     char text[AAPRO_EE_NAME_LENGTH];
 };

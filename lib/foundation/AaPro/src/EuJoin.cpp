@@ -5,7 +5,7 @@
 #include <cerrno>
 
 namespace {
-// A cancelled wait must leave the EU to be waited for by others.
+// Releases the claim if the wait is cancelled, so that another EU can wait.
 struct JoinClaim {
     EuEntry* entry;
     bool joined = false;
@@ -22,7 +22,7 @@ int join(pthread_t thread, u32 timeoutMs)
 {
     if (!timeoutMs)
         return pthread_join(thread, nullptr);
-#ifdef __SANITIZE_THREAD__ // which takes a thread joined by the call below for a living one
+#ifdef __SANITIZE_THREAD__ // the sanitizer does not know that the call below joins the thread
     const timespec until = aaDeadline(timeoutMs, CLOCK_REALTIME);
     return pthread_timedjoin_np(thread, nullptr, &until);
 #else

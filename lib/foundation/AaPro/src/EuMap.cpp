@@ -6,7 +6,7 @@
 constinit thread_local EuEntry* ownEuEntry = nullptr;
 
 namespace {
-constinit std::mutex lock; // nothing is called under it
+constinit std::mutex lock; // no function is called while it is held
 constinit EuEntry* head = nullptr;
 [[maybe_unused]] const int atFork = aaAtFork([] { lock.lock(); }, [] { lock.unlock(); },
                                              [] { lock.unlock(); });

@@ -1,6 +1,6 @@
-// The EUs of this process: every thread that the process service started, and the main thread.
-// An entry is written before it is added, and only its own thread or whoever joins that thread removes it:
-// the number of an ended thread that nobody has joined yet may belong to another one already.
+// The EUs of this process: all threads that the process service started, and the main thread. Only the thread
+// itself, or the one that joins it, removes its entry. Two entries may have the same id, because the kernel
+// reuses the id of an ended thread that is not joined yet.
 #pragma once
 #include "AaPro.h"
 #include <pthread.h>
@@ -15,14 +15,14 @@ struct EuEntry {
     EuEntry* next = nullptr;
 };
 
-extern constinit thread_local EuEntry* ownEuEntry; // NULL in threads that others started
+extern constinit thread_local EuEntry* ownEuEntry; // NULL in threads started by others
 
-void euMapAdd(EuEntry* entry);    // takes it over
+void euMapAdd(EuEntry* entry);    // takes ownership
 void euMapRemove(EuEntry* entry); // and frees it
 
-// The newest entry of an id, copied; false when there is none.
+// Copies the newest entry of an id. Returns false if there is none.
 bool euMapFind(TAaProEuId id, EuEntry& copy);
-// Only one EU may wait for another: gives the entry to the first that asks, until released. NULL when there
-// is none.
+// Claims an EU for joining, because only one EU may wait for another. Returns NULL if there is no such EU or
+// if it is claimed already.
 EuEntry* euMapClaimJoin(TAaProEuId id);
 void euMapReleaseJoin(EuEntry* entry);

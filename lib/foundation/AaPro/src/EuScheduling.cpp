@@ -10,7 +10,7 @@
 namespace {
 constexpr u32 radRealTime = aaRadKey("AaProLinuxRealtimeScheduling");
 constexpr u32 priorityCount = 32;
-constexpr int realTimePriority = 20; // of an EU that is made a real-time one later
+constexpr int realTimePriority = 20; // for an EU that becomes real-time later
 
 std::atomic<u32> defaultPolicy{EAaProEuSchedulingPolicy_Background};
 

@@ -13,7 +13,7 @@
 #include <unistd.h>
 
 namespace {
-// An EU that tells what it saw and then waits to be let go.
+// An EU that records what it sees and then waits for a signal to end.
 struct Probe {
     sem_t running, go;
     u64 seen = 0;
@@ -78,7 +78,7 @@ TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
 
     EXPECT_EQ(0x1122334455667788u, probe.seen);
     EXPECT_EQ(id, probe.id);
-    EXPECT_EQ(id, probe.callersId); // known before the entry point runs
+    EXPECT_EQ(id, probe.callersId); // set before the entry point runs
     EXPECT_STREQ("abcdefghijklmnopqrs", probe.name);
     EXPECT_EQ("abcdefghijklmno", comm(id));
     EXPECT_GE(probe.stackSize, 2048000u);
@@ -139,7 +139,7 @@ u32 handlersThenCancel(void*)
     AaProEuInstallExitHandler(first, nullptr);
     AaProEuInstallExitHandler(second, nullptr);
     AaProEuInstallExitHandler(first, nullptr);
-    AaProEuRemoveExitHandler(first); // the later one
+    AaProEuRemoveExitHandler(first); // removes the later one
     struct Unwound {
         ~Unwound() { order = 0; }
     } unwound;

@@ -1,7 +1,7 @@
 #pragma once
 #include "AaNodeLock.h"
 
-// Exec ends the other threads of a process and keeps its number and start time: a lock that its first thread had
-// then seems to be held for as long as the next program runs. For a program's start, before it uses the lock;
-// whoever gets it next takes it over as from any dead holder.
+// Marks a lock held by a former program of this process as held by nobody alive. After exec(), the process
+// keeps its id and start time, so such a lock would seem to be held until the new program ends. Call at
+// program start, before the lock is used.
 void aaDisownNodeLock(AaNodeLockHolder& holder);

@@ -1,21 +1,21 @@
 // A lock for all processes of the node: a word in shared memory that names the holder, and a named semaphore
-// on which the others sleep.
+// on which other threads wait.
 //
-// The word is the lock: the thread that changes it from 0 to itself, or from a thread that is gone to itself,
-// has it. The semaphore is touched only when somebody waits, and a post only says that trying again is worth
-// while: a process that dies between any two steps costs the others a tenth of a second. Not recursive.
+// Only the word counts: a thread gets the lock by changing the word from 0, or from a thread that no longer
+// exists, to itself. The semaphore is used only if threads wait, and a post only means "try again". So a
+// process that dies at any point delays the others by at most a tenth of a second. Not recursive.
 #pragma once
 #include "AaGuards.h"
 #include "AaSem.h"
 
-// 0 while the lock is free; else the holder's thread id in the upper half (its top bit: others wait) and part
-// of its start time in the lower.
+// 0 if the lock is free. Otherwise the upper half contains the holder's thread id (its top bit: others wait),
+// the lower half a part of its start time.
 struct AaNodeLockHolder {
     u64 thread;
 };
 
-// True when the last holder died inside: what the lock protects may be half changed. Nothing between enter
-// and leave may be a cancellation point; AaNodeLock sees to that.
+// Locks. Returns true if the last holder died with the lock: the protected data may be half changed. There
+// must be no cancellation point between enter and leave; AaNodeLock makes sure of that.
 bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder);
 void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder);
 
@@ -31,7 +31,7 @@ public:
     bool holderDied() const { return holderDied_; }
 
 private:
-    AaCancelGuard cancel_; // first: cancellation returns only after the lock
+    AaCancelGuard cancel_; // first, so that the lock is released before cancellation is on again
     SAaSem* sem_;
     AaNodeLockHolder* holder_;
     bool holderDied_;

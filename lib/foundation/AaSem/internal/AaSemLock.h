@@ -1,4 +1,4 @@
-// Holds a semaphore of one place for a scope, with cancellation off.
+// Holds a semaphore with count 1 for a scope, with cancellation off.
 #pragma once
 #include "AaGuards.h"
 #include "AaSem.h"

@@ -44,7 +44,7 @@ u32 AaSemCheckErrno(int error)
     }
 }
 
-// The name by which all processes of the node know the semaphore.
+// The semaphore's name in the system, the same in all processes of the node.
 static void systemName(char (&full)[251], const char* name)
 {
     const char* ceName = getenv("QOX_CE_NAME");
@@ -111,7 +111,7 @@ static sem_t* openSystemSemaphore(const char* full, u32 value)
     sem_t* sem = SEM_FAILED;
     char path[512];
     snprintf(path, sizeof path, "/dev/shm/sem.%s", full);
-    constexpr mode_t mode = 0660; // who may read a semaphore can sleep on it, and get the wake-ups of others
+    constexpr mode_t mode = 0660; // a user with read access could wait on a semaphore and take its posts
     aaTakeName(
         path, [&] { return (sem = sem_open(full, 0)) != SEM_FAILED; },
         [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, mode, value)) != SEM_FAILED; });
@@ -146,7 +146,7 @@ void AaSemDestroy(SAaSem* sem)
     if (sem == nullptr || sem->sem == nullptr)
         aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Destroy, sem, sem->name);
-    // A woken waiter may destroy the semaphore while its waker is still inside the post.
+    // The thread whose post woke the caller may still be inside AaSemPost.
     while (AaCpuAtomicRead32(&sem->postsInProgress) >= 1) {
         if (AaCpuAffinityGetOwnEeCoreCount() < 2)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -172,7 +172,7 @@ void AaSemUnlink(const char* name)
     aaSemEvent(EAaSemEvent_Unlink, nullptr, name);
     char full[251];
     systemName(full, name);
-    if (sem_unlink(full) != 0 && errno != EISDIR) // a stranger's folder makes room for the next semaphore
+    if (sem_unlink(full) != 0 && errno != EISDIR) // the next semaphore moves another user's folder
         AaSemCheckErrno(errno);
 }
 

@@ -11,7 +11,7 @@ static constexpr u64 awaitedBit = 1ull << 63;
 
 static thread_local u64 self;
 
-// A thread's id and part of its start time, so that a later thread of the same id is another one.
+// A thread's id with part of its start time, to distinguish it from a later thread with the same id.
 static u64 identityOf(u32 tid)
 {
     return u64(tid) << 32 | u32(aaThreadStartTime(tid));
@@ -43,7 +43,7 @@ static bool waitAWhile(SAaSem* sem)
     return sem_clockwait(sem->sem, CLOCK_MONOTONIC, &until) == 0;
 }
 
-// Whoever had to wait leaves the lock marked as awaited: others may wait, too.
+// Takes the lock after waiting. The awaited bit stays set, because other threads may wait, too.
 static __attribute__((noinline)) bool enterAwaited(SAaSem* sem, AaNodeLockHolder* holder, u64 own)
 {
     for (bool posted = true;;) {
@@ -77,6 +77,6 @@ void aaDisownNodeLock(AaNodeLockHolder& holder)
 {
     u64 found = __atomic_load_n(&holder.thread, __ATOMIC_RELAXED);
     while ((found & ~awaitedBit) == identityOf(u32(getpid())))
-        if (replace(&holder, found, found ^ 1)) // any other start time
+        if (replace(&holder, found, found ^ 1)) // changes the start time
             return;
 }

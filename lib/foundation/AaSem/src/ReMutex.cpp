@@ -8,7 +8,7 @@
 
 static constexpr i32 maxDepth = 0xFFFF;
 
-// Owner and depth are written by the owner alone; others read the owner only to see that it is not them.
+// Only the owner writes owner and count. Other threads read the owner only to see that it is another thread.
 static i32 owner(const SAaSemReMutex* mutex)
 {
     return __atomic_load_n(&mutex->ownerEu, __ATOMIC_RELAXED);

@@ -1,4 +1,4 @@
-// What the service's files share: its error codes, reports and events.
+// Shared by the service's files: error codes, reports and events.
 #pragma once
 #include "AaError.h"
 #include "AaReport.h"
@@ -9,7 +9,7 @@
     AaErrorFatalExceptionRaise(code, nullptr, 0, text, file, line);
 }
 
-// Sorts the failure of a semaphore call by errno: 0 does not exist, 1 busy, 2 interrupted; others are fatal.
+// Translates the errno of a semaphore call: 0 does not exist, 1 busy, 2 interrupted; others are fatal.
 u32 AaSemCheckErrno(int error);
 
 extern TAaSemEventListener AASEM_EVENT_LISTENERS[EAaSemEvent_NbrOf];

@@ -1,5 +1,5 @@
-// Built from three semaphores. The counters are touched under the guard only, and a writer keeps the guard
-// for its whole section. Whoever is woken looks again, so a surplus post costs one more look.
+// A read-write lock built from three semaphores. The counters are changed only under the guard. A writer
+// holds the guard until it unlocks. A woken thread checks the counters again, so an extra post does no harm.
 #include "AaGuards.h"
 #include "AaPro.h"
 #include "Report.h"
@@ -21,8 +21,8 @@ static void setWriter(SAaSemRwLock* lock, i32 eu)
     __atomic_store_n(&lock->writerEu, eu, __ATOMIC_RELAXED);
 }
 
-// Under the guard. Who was woken before and has not run yet is still counted as waiting. Posted anew at each
-// unlock, the semaphore would overflow one day.
+// Posts until the semaphore's count equals the number of waiting threads. Threads already woken may not have
+// run yet; posting for them at each unlock would finally overflow the count. Call with the guard held.
 static void wake(SAaSem* sem, i32 waiting)
 {
     i32 posted = 0;
@@ -67,7 +67,7 @@ void AaSemRwLockReadLock(SAaSemRwLock* lock)
     check(lock, __LINE__);
     if (writer(lock) == ownEu())
         aaSemFatal(aaCodeSemInvalid, "Thread with write lock tried to get read lock", FILE_NAME, __LINE__);
-    AaCancelGuard cancel; // a thread that ended here would be counted for ever
+    AaCancelGuard cancel; // a thread cancelled here would stay counted forever
     AaSemWait(lock->guard);
     ++lock->waitingReaders;
     while (lock->waitingWriters >= 1) {

@@ -71,7 +71,7 @@ TEST(AaSem, WriterGoesBeforeNewReaders)
         AaSemRwLockReadUnlock(lock);
     });
     ASSERT_TRUE(waitFor([&] { return value(lock->waitingReaders) == 1; }));
-    AaSemRwLockWriteUnlock(lock); // not the writer: changes nothing
+    AaSemRwLockWriteUnlock(lock); // does nothing, because the caller is not the writer
     AaSemRwLockReadUnlock(lock);
     writer.join();
     reader.join();
@@ -94,7 +94,7 @@ TEST(AaSem, WhoIsSlowToWakeIsPostedOnce)
         }
         i32 posts;
         AaSemGetValue(sem, &posts);
-        EXPECT_EQ(1, posts); // or it would overflow one day, which is fatal
+        EXPECT_EQ(1, posts); // otherwise it would finally overflow, which is fatal
         *waiting = 0;
     }
     AaSemRwLockDestroy(&lock);
@@ -158,7 +158,7 @@ TEST(AaSem, AFolderIsNoSemaphore)
     TestNodeName node;
     const std::string folder = "/dev/shm/sem.qox-test-" + std::to_string(getuid()) + "-" + node.name();
     ASSERT_TRUE(std::filesystem::create_directory(folder));
-    AaSemUnlink("test"); // would end the process
+    AaSemUnlink("test"); // would end the process if it failed
 }
 
 static AaNodeLockHolder* mapHolder(const std::string& path)
@@ -208,13 +208,13 @@ TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
     EXPECT_TRUE(died);
     EXPECT_FALSE(AaNodeLock(sem, holder).holderDied());
     aaNodeLockEnter(sem, holder);
-    aaDisownNodeLock(*holder); // as the next program of this process does
+    aaDisownNodeLock(*holder); // as the next program in this process does
     EXPECT_TRUE(AaNodeLock(sem, holder).holderDied());
     AaSemDestroy(sem);
     AaSemUnlink("lock");
 }
 
-// Holds two locks of the node while its core is written, which takes seconds and hardly any memory.
+// Holds two locks of the node while its core is written, which takes seconds but little memory.
 AA_CHILD(lockedInItsCore)
 {
     constexpr size_t size = 200ull << 30;

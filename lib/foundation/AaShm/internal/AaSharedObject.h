@@ -1,10 +1,10 @@
-// Objects in memory shared by the node's processes: the daemon creates them, every process maps them.
+// Objects in memory shared by the node's processes. The daemon creates them; every process maps them.
 #pragma once
 #include "AaShm.h"
 #include <atomic>
 #include <unistd.h>
 
-// Creates an object anew; what a former node left under the name is removed. False when it cannot be created.
+// Creates a new object and removes an old one of this name. Returns false on failure.
 inline bool aaCreateSharedObject(const char* name, size_t size)
 {
     CleanUpShm(name);
@@ -12,17 +12,20 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
     return descriptor >= 0 && close(descriptor) == 0;
 }
 
-// An object whose memory comes with its first use: the caller's descriptor, or -1. When shared memory is full
-// a store into it ends the process, so its owner gets the memory behind a range before he writes there.
+// Creates an object whose memory is allocated only when it is used. Returns a descriptor that the caller
+// owns, or -1. If shared memory is full, a store would end the process; so the object's owner must allocate
+// each range before it writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
-// The user whose node of this name has the object, or -1. Each user's processes see their own node only.
+// Returns the user who owns the node of this name, judged by this object, or -1. A user's processes see only
+// that user's nodes.
 i64 aaShmObjUser(const char* name);
 
-// posix_fallocate for a file's first bytes. Signals wait meanwhile: some kernels would give up with EINTR.
+// Like posix_fallocate for the first size bytes, but with signals blocked, because some kernels give up with
+// EINTR.
 int aaAllocateFile(int descriptor, off_t size);
 
-// Maps an object into pointer unless this process has it already. False when it cannot be mapped.
+// Maps an object and sets pointer, unless it is set already. Returns false on failure.
 template <class T>
 bool aaMapSharedObject(T*& pointer, const char* name, size_t size = sizeof(T))
 {

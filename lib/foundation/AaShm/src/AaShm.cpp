@@ -43,7 +43,7 @@ struct ObjectName {
 };
 } // namespace
 
-// Never destroyed: other threads may still name objects while the process exits.
+// Never destroyed, because other threads may still need it while the process exits.
 static const Identity& identity()
 {
     static const Identity& only = *new Identity;
@@ -66,7 +66,7 @@ static void printNames(const char* caller, const ObjectName& full, const char* n
               AaGpuHelpersSharedObjectGetCeName(), name);
 }
 
-// An object of this node: its descriptor, or -1. What another user left under the name is none.
+// Opens or creates an object of this node. Returns its descriptor, or -1. Objects of other users are ignored.
 static int findObject(const ObjectName& full, bool create = false)
 {
     int fd = -1;
@@ -205,7 +205,8 @@ static key_t xsiKey(u32 key)
     return key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
 }
 
-// Any local user may have been first with the key, and could then read and write what we keep there.
+// Whether another user owns the segment. Any local user may have taken the key first, and could then read and
+// change our data.
 static bool isStrangers(int id)
 {
     shmid_ds segment{};

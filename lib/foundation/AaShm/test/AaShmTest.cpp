@@ -22,7 +22,7 @@ AA_CHILD(shmWriter)
     return 0;
 }
 
-// As an application that has taken another user's rights; it keeps its group.
+// Acts as an application that has changed its user; it keeps its group.
 AA_CHILD(shmOfAnotherUser)
 {
     constexpr uid_t nobody = 65534;
@@ -47,7 +47,7 @@ TEST(AaShm, UsersOfOneGroupShareObjects)
     EXPECT_STREQ("written as nobody", text);
 }
 
-// False where there is no other user, as in a user namespace.
+// Runs work as another user. Returns false where there is none, as in a user namespace.
 template <class Work>
 static bool workAsStranger(Work work)
 {
@@ -63,7 +63,8 @@ static bool workAsStranger(Work work)
     return status == 0;
 }
 
-// It may be deeper than a process has descriptors, or filled again and again.
+// The other user's folder may be nested deeper than a process has descriptors, and may be filled again and
+// again.
 TEST(AaShm, AStrangersFolderMakesRoom)
 {
     TestNodeName node;
@@ -122,7 +123,7 @@ TEST(AaShm, ObjectsBelongToTheNode)
     EXPECT_EQ(0u, CleanUpShm("TEST_OBJECT"));
 }
 
-// On Debian 12's kernel, for one.
+// Fails without blocked signals, for example on Debian 12's kernel.
 TEST(AaShm, SignalsDoNotKeepObjectsFromTheirMemory)
 {
     TestNodeName node;

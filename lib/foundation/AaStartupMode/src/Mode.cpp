@@ -1,4 +1,4 @@
-// What kind of process this is, and whether the node has the board for itself.
+// Whether this process is the daemon or an application, and whether the node shares its board.
 #include "AaConfigTag.h"
 #include "AaFeaturePrint.h"
 #include "AaReport.h"

@@ -211,7 +211,7 @@ void AaGpuCountFreeChildNameSet(AaGpuLinkedQueue* set)
 void AaGpuCountDump()
 {
     AaSysLogPrint(Inf, "Counter Dump: name [32bit-dec, 32bit-hex] (refs, aliases) {original}");
-    std::vector<std::string> lines; // printed without the lock
+    std::vector<std::string> lines; // printed after the lock is released
     {
         auto lock = counters().lock();
         for (auto& [name, entry] : counters().entries()) {

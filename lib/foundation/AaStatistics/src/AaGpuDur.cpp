@@ -10,14 +10,15 @@
 
 namespace {
 
-// Times are ticks. The accumulator holds the average at the last fold plus what was measured since.
+// Durations are in ticks. The accumulator holds the average at the last fold(), plus everything measured
+// since.
 struct Duration {
     u64 count = 0;
     u64 last = 0;
     u64 min = UINT64_MAX;
     u64 max = 0;
     u64 accumulator = 0;
-    u32 references = 1; // under the registry's lock
+    u32 references = 1; // protected by the registry's lock
     static constexpr u32 aliases = 0;
     bool readOnly = false;
     bool named = false;
@@ -67,7 +68,7 @@ void release(Duration* duration)
 struct AaGpuDur {
     Duration* duration;
     u64 start = 0;
-    u64 paused = 0; // since when; 0 while running
+    u64 paused = 0; // start of the pause; 0 while running
     u64 pausedTotal = 0;
     u64 stop = 0;
 
@@ -188,7 +189,7 @@ const char* AaGpuDurGetName(const AaGpuDur* handle)
     return handle && handle->duration->named ? handle->duration->name.c_str() : nullptr;
 }
 
-// The copy has a name of its own: it may outlive the original.
+// The copy has its own name, because it may outlive the original.
 AaGpuDur* AaGpuDurGetCopy(const char* name)
 {
     if (!name)

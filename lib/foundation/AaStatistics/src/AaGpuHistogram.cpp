@@ -13,13 +13,13 @@
 namespace {
 
 struct Histogram {
-    std::mutex mutex; // over edges, bins and linear; taken after the registry's
+    std::mutex mutex; // protects edges, bins and linear; taken after the registry's lock
     std::vector<u32> edges, bins;
     bool linear = false;
     bool readOnly = false;
     bool named = false;
     std::string name;
-    u32 references = 1, aliases = 0; // under the registry's lock
+    u32 references = 1, aliases = 0; // protected by the registry's lock
 
     void setEdges(std::vector<u32> values, bool areLinear)
     {
@@ -144,7 +144,7 @@ u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value)
     return 0;
 }
 
-// read(histogram, lock held) gives the answer.
+// Calls read(histogram) under the lock and stores its result in *out.
 template <class Read>
 static u32 answer(AaGpuHistogram* handle, u32* out, Read read)
 {
@@ -220,7 +220,7 @@ void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName)
 {
     if (!handle)
         return;
-    std::vector<u32> edges, bins; // written without the lock
+    std::vector<u32> edges, bins; // written after the lock is released
     {
         std::lock_guard lock(handle->histogram->mutex);
         edges = handle->histogram->edges;

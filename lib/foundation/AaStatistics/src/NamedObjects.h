@@ -1,12 +1,11 @@
-// Objects of one kind by name. Lookups happen when objects are allocated, listed or reset by name, never
-// while something is counted.
+// Objects of one kind, by name. Counting needs no lookup; only allocating, listing and resetting by name do.
 #pragma once
 #include "AaGpuLinkedQueue.h"
 #include <map>
 #include <mutex>
 #include <string>
 
-AaGpuLinkedQueue* nameSetCreate(); // releases the names left in it when it is released itself
+AaGpuLinkedQueue* nameSetCreate(); // the set releases its remaining names when it is released
 void nameSetAdd(AaGpuLinkedQueue* set, const std::string& name);
 
 template <class Object>
@@ -19,18 +18,18 @@ public:
 
     std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
 
-    // All of these under the lock.
+    // Call the following functions with the lock held.
     Object* find(const char* name)
     {
         auto entry = entries_.find(name);
         return entry == entries_.end() ? nullptr : entry->second.object;
     }
-    // Replaces the entry that has this name.
+    // Replaces an entry of the same name.
     void add(const char* name, Object* object, bool alias = false)
     {
         entries_.insert_or_assign(name, Entry{object, alias});
     }
-    void remove(const Object* object) // with its aliases
+    void remove(const Object* object) // and its aliases
     {
         if (object->aliases != 0)
             std::erase_if(entries_, [object](auto& entry) { return entry.second.object == object; });
@@ -56,7 +55,7 @@ private:
     std::map<std::string, Entry> entries_;
 };
 
-// Never destroyed: threads may still count while the process ends.
+// Never destroyed, because threads may still count while the process ends.
 template <class Object>
 NamedObjects<Object>& registry()
 {

@@ -78,7 +78,7 @@ TEST_F(StatisticsTest, AnAliasReplacesTheEntryOfItsName)
     AaGpuCount* counted = AaGpuCountAlloc("x.new");
     AaGpuCountIncrease(counted);
     EXPECT_EQ(0u, AaGpuCountAddAlias(counted, "x.taken"));
-    AaGpuCountFree(old); // the name no longer belongs to it
+    AaGpuCountFree(old); // the name no longer belongs to old
     AaGpuCount* copy = AaGpuCountGetCopy("x.taken");
     EXPECT_EQ(1, AaGpuCountGetValue(copy));
     AaGpuCountCopyFree(copy);

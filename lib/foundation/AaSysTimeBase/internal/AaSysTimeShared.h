@@ -1,5 +1,5 @@
-// The blocks of the time service that all processes of the node share. The CE creates them, every process
-// maps them at its start; until then the pointers are NULL. Everything is in host order.
+// The time service's data shared by all processes of the node. The CE creates it and every process maps it at
+// its start; until then the pointers are NULL. All values are in host order.
 #pragma once
 #include "AaReport.h"
 #include "AaSem.h"
@@ -7,22 +7,22 @@
 #include <atomic>
 #include <cstddef>
 
-// What the frame tasks keep current. Fields are read without a lock.
+// Updated by the frame tasks. Read without a lock.
 struct SAaSysTimeSyncBlock {
-    std::atomic<u64> refBcn;   // BCN of the last frame start; 0: no reference
+    std::atomic<u64> refBcn;   // BCN of the last frame start; 0 if there is no reference
     std::atomic<u32> refTicks; // AaTicksGet at that moment
     u32 unused12;
     std::atomic<u64> refTicks64;
     u64 reserved24;
     std::atomic<u32> masterFrameIrqReceived;
     std::atomic<u32> nodeSynchronised;
-    std::atomic<u32> utcFromOsClock; // 0 once a master's UTC lies in utcAtRef
+    std::atomic<u32> utcFromOsClock; // 0 if utcAtRef comes from a master
     std::atomic<u32> secondsCounterEnabled;
     u64 reserved48;
     std::atomic<u64> secondsCounter;
     std::atomic<u64> microsecondsCounter;
     u8 unused72[28];
-    SAaTime utcAtRef; // at the start of the frame in refBcn
+    SAaTime utcAtRef; // UTC at the start of the frame refBcn
     std::atomic<u32> bcnScaleFactor;
     u32 unused132;
     std::atomic<u64> cdmaTimeOffset;
@@ -44,13 +44,13 @@ static_assert(sizeof(SAaSysTimeSyncBlock) == 232);
 enum class AaDstState : u32 { Waiting = 0, Imminent = 1, Unsupervised = 2 };
 
 struct SAaSysTimeZoneBlock {
-    SAaTime nextDstChange; // UTC, the last second before it
+    SAaTime nextDstChange; // the last second before the change, in UTC
     std::atomic<u32> isDstActive;
     AaDstState dstState;
-    u32 dstTimerId; // means something only in the process that set it
+    u32 dstTimerId; // valid only in the process that set it
     std::atomic<i16> offsetMinutes;
     char zoneName[100];
-    std::atomic<u16> isDetached; // offsetMinutes is not that of /etc/localtime, which could not be set
+    std::atomic<u16> isDetached; // offsetMinutes differs from /etc/localtime, which could not be set
     std::atomic<u32> setCounter;
 };
 static_assert(offsetof(SAaSysTimeZoneBlock, dstTimerId) == 36);
@@ -72,13 +72,13 @@ struct AaSysTimeShared {
 };
 extern AaSysTimeShared aaSysTimeShared;
 
-// Posted once when SysCom is online; whoever waits for it posts it again.
+// Posted once when SysCom is online. A thread that waited for it must post it again.
 extern SAaSem* aaSysTimeSysComReadySem;
-// The CPU core on which the CE started, -1 in other processes.
+// The CPU core on which the CE started; -1 in other processes.
 extern i32 aaSysTimeCpuCore;
 
 // Observer of the tag that holds the tick rate.
 void aaSysTimeSetResolution(const char* name, const void* value, u32 length);
 
-// Seconds since 1970. Fields beyond their range run on into the next day, hour ...
+// Seconds since 1970. A field beyond its range carries over into the next day, hour ...
 i64 aaUnixSeconds(const SAaTime& utc);

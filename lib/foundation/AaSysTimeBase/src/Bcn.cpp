@@ -1,4 +1,4 @@
-// The base-station clock number, from the frame clock or extrapolated from the last known frame.
+// The base-station clock number, read from the frame clock or extrapolated from the last known frame.
 #include "AaPEXO.h"
 #include "AaReport.h"
 #include "AaSysTime.h"
@@ -68,7 +68,7 @@ u32 AaSysTimeCalculateBcnScaleFactor(void)
         return unscaled;
     }
     const u32 ticksPerFrame = rate / 100;
-    // 0xBB8000 units a frame, with 20 fraction bits
+    // A frame has 0xBB8000 units; the factor has 20 fraction bits.
     const u32 factor = ticksPerFrame ? u32((u64(3000) << 32) / ticksPerFrame) : unscaled;
     bcnPrint.dbg("%s(): tpf = %d, sf=0x%x", __func__, ticksPerFrame, factor);
     return factor;

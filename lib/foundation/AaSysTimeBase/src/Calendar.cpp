@@ -1,4 +1,4 @@
-// Calendar times of the operating system's clock and their conversions.
+// Reads the operating system's clock as calendar time, and converts calendar times.
 #include "AaSysTime.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
@@ -20,7 +20,7 @@ constexpr i64 dayNumber(year_month_day date)
 constexpr i64 firstDay = dayNumber(year::min() / 1 / 1);
 constexpr i64 lastDay = dayNumber(year::max() / 12 / 31);
 
-// Seconds and nanoseconds now; false after a note in the system log.
+// Reads the current time. On failure writes to the system log and returns false.
 bool now(timespec& time, const char* function)
 {
     if (clock_gettime(CLOCK_REALTIME, &time) == 0)
@@ -100,7 +100,7 @@ u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out)
 {
     if (!out || utc.month < 1 || utc.month > 12)
         return EAaSysTimeRetVal_InvalidParameter;
-    // A day beyond the month's end runs on into the next month.
+    // A day beyond the month's end carries over into the next month.
     const i64 days = dayNumber(year(utc.year) / utc.month / 1) + utc.day - 1;
     *out = u64(days * secondsPerDay + utc.hour * 3600 + utc.minute * 60 + utc.second) * 1000000 +
            utc.microsecond;
@@ -241,7 +241,7 @@ u32 AaUtcTimeSet(const SAaTime* utc)
     asked.tm_sec = utc->second == 60 ? 59 : int(utc->second);
     asked.tm_isdst = -1;
     tm t = asked;
-    const time_t seconds = timegm(&t); // moves values that no calendar has to the next day, hour ...
+    const time_t seconds = timegm(&t); // normalises values beyond their range
     if (t.tm_sec != asked.tm_sec || t.tm_min != asked.tm_min || t.tm_hour != asked.tm_hour ||
         t.tm_mday != asked.tm_mday || t.tm_mon != asked.tm_mon || t.tm_year != asked.tm_year ||
         utc->millisecond >= 1000) {

@@ -10,10 +10,10 @@ AaSysTimeShared aaSysTimeShared;
 
 namespace {
 
-// Units per tick, by scale. 0 until this process knows the tick rate.
+// Units per tick for each scale. 0 until this process knows the tick rate.
 std::atomic<double> factors[5];
 
-// Truncates; what does not fit becomes the largest value.
+// Truncates. Values that do not fit become the largest one.
 template <class T>
 T truncated(double value)
 {
@@ -106,7 +106,7 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
         print.wrn("%s: Unsupported scale %i", __func__, i32(scale));
         return EAaSysTimeRetVal_InvalidParameter;
     }
-    // An absolute end: signals in between neither shorten nor stretch the sleep.
+    // Sleep until an absolute time, so that signals neither shorten nor extend the sleep.
     const timespec end = aaTimespec(aaNow() + u64(value) * aaSecond / unitsPerSecond);
     int result;
     while ((result = clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr)) == EINTR)

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The shared blocks of a node that has only just started.
+// The shared data of a node that has just started.
 class TimeBase : public testing::Test {
 protected:
     void SetUp() override
@@ -46,7 +46,7 @@ TEST_F(TimeBase, TicksScaleOnceTheRateIsKnown)
     EXPECT_EQ(2u, AaSysTimeScaleToLogicalTime(2999999999, 4));
     EXPECT_EQ(77u, AaSysTimeScaleToLogicalTime(77, 9));
 
-    u32 last = AaTicksGet() + 0x80000000u; // as if the counter had wrapped since
+    u32 last = AaTicksGet() + 0x80000000u; // as if the counter had wrapped
     EXPECT_GE(AaSysTimeSinceGet(&last, 0), 0x80000000u);
     EXPECT_LT(AaSysTimeSinceGet(&last, 0), 0x80000000u);
     u64 last64 = AaTicks64Get() - 5000000000;
@@ -71,7 +71,7 @@ TEST_F(TimeBase, CalendarAgreesWithTheSystem)
     std::mt19937_64 random(1);
     std::uniform_int_distribution<i64> seconds(0, 4102444799); // 1970 to 2099
     for (int i = 0; i < 20000; ++i) {
-        const time_t when = i % 2 ? seconds(random) : 951782400 + i; // around 29 February 2000 too
+        const time_t when = i % 2 ? seconds(random) : 951782400 + i; // also around 29 February 2000
         tm expected;
         gmtime_r(&when, &expected);
         SAaTimeOptimized t;

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-// Level by level, so that a deep tree needs no deep stack.
+// Destroys the tree level by level, because recursion could overflow the stack.
 AaGpuXmlNode::~AaGpuXmlNode()
 {
     std::vector<AaGpuXmlNode*> doomed(m_children.begin(), m_children.end());
@@ -52,7 +52,7 @@ void AaGpuXmlNode::AaGpuXmlClearChildren()
 
 void AaGpuXmlNode::AaGpuXmlCleanUpRelations()
 {
-    // The neighbours may outlive this node.
+    // The sibling nodes may outlive this one.
     if (m_prev && m_prev->m_next == this)
         m_prev->m_next = m_next;
     if (m_next && m_next->m_prev == this)

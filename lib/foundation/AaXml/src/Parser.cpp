@@ -10,7 +10,7 @@
 namespace {
 
 constexpr AaFeaturePrint print{aaRadKey("AaGpuXml")};
-constexpr u16 maximumDepth = 1000; // no configuration comes near; a tree is also walked by recursion
+constexpr u16 maximumDepth = 1000; // more than any configuration needs; other code walks trees by recursion
 constexpr size_t npos = std::string::npos;
 
 struct Entity {
@@ -70,7 +70,7 @@ void replaceEntities(std::string& text)
     text.resize(to);
 }
 
-// The first '>' outside double quotes.
+// Returns the position of the first '>' outside double quotes.
 size_t findTagEnd(const std::string& text, size_t from)
 {
     for (bool quoted = false; (from = text.find_first_of("\">", from)) != npos; ++from) {
@@ -196,7 +196,7 @@ void AaGpuXmlParser::skipEndNodes()
             --m_depth;
         m_location = i32(end + 1);
         if (m_names.empty()) {
-            // Text behind the root is ignored, a second root is not.
+            // Text after the root element is ignored, but a second root element is an error.
             size_t more = m_xmlData.find('<', end);
             if (more != npos && m_xmlData.find('>', more) != npos && m_xmlData[more + 1] != '/')
                 return;
@@ -243,7 +243,7 @@ void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
             "AaGpuXmlSetNode(AaGpuXmlNode* node) Forbidden chars. No value allowed. Illegal XML sructure!");
 }
 
-// True when the tag closes its element itself.
+// Returns true if the tag also closes its element.
 bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node)
 {
     size_t tagEnd = findTagEnd(m_xmlData, size_t(m_location));

@@ -34,7 +34,7 @@ static u32 update(u32** state, const void* data, u32 length, uLong (*sum)(uLong,
 {
     if (state == nullptr || *state == nullptr)
         return 1;
-    // Without data zlib answers its start value and forgets the sum.
+    // For NULL data zlib would return its start value and lose the sum.
     if (data != nullptr)
         **state = u32(sum(**state, static_cast<const Bytef*>(data), length));
     return 0;

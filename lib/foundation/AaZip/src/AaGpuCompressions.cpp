@@ -103,7 +103,7 @@ static u32 resultOf(int zlib)
 }
 
 namespace {
-// A block of the record's allocator that goes unless it is handed out.
+// A block of the record's allocator, released unless it is handed out.
 class Buffer {
 public:
     explicit Buffer(State* state) : state_(state) {}
@@ -114,7 +114,7 @@ public:
     u8* data() { return static_cast<u8*>(memory_); }
     void* handOut() { return std::exchange(memory_, nullptr); }
 
-    // A new block of that size with the first bytes of the old one.
+    // Moves the first keep bytes into a new block of this size.
     bool resize(u64 size, u32 keep)
     {
         void* fresh =
@@ -209,7 +209,7 @@ u32 AaGpuZlibDecompress(State* state, const void* input, u32 length, void** outp
     while (zlib == Z_OK || (zlib == Z_BUF_ERROR && stream->avail_out == 0)) {
         const u32 produced = u32(stream->total_out);
         if (stream->avail_out == 0) {
-            // By half of what there is, so that large results are not copied for every chunk.
+            // Grow by half of the current size, so that large results are not copied for each chunk.
             room += std::max<u64>(chunk, room / chunk / 2 * chunk);
             if (!buffer.resize(room, produced)) {
                 zlib = Z_MEM_ERROR;

@@ -1,5 +1,5 @@
-// The prints of a component that prints on the way of each message. It also has lines of the light logger,
-// which begin with the function's name and, where there is one, an endpoint's address:
+// Prints of a component that prints for each message. It also has lines of the light logger, which begin with
+// the function's name and optionally the address of an endpoint:
 //
 //     constexpr AaLightPrint print{aaRadKey("AaSysComKernelGw")};
 //     print.in(__func__).dbg("Reconnect message created for %#x route id.", id);
@@ -9,7 +9,7 @@
 
 struct sockaddr_storage;
 
-// Lines of one function. A debug line that is off costs a few nanoseconds, and what its arguments cost.
+// Prints lines of one function. A debug line that is off costs a few nanoseconds plus its arguments.
 struct AaFunctionPrint {
     u32 featureId;
     const char* function;
@@ -29,6 +29,6 @@ struct AaLightPrint : AaFeaturePrint {
         return {featureId, function, address};
     }
 
-    // Whether debug lines are kept now: for those whose arguments cost something.
+    // Whether debug lines are on. Check this first if a line's arguments are expensive.
     bool isOn() const;
 };

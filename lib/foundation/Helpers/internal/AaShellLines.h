@@ -1,24 +1,25 @@
-// Where a shell command prints: line by line to the shell, or to the log under the service's feature.
+// The output of a shell command: lines to the shell, or to the log under the service's feature.
 #pragma once
 #include "AaFeaturePrint.h"
 #include <atomic>
 #include <initializer_list>
 
-// One line to the shell; the line's end is added.
+// Prints one line to the shell and adds the line's end.
 void aaShellLine(const char* format, ...) AA_PRINTF(1, 2);
 void aaShellLine();
-// Lines as they stand, except that "%s" in one stands for the command's name.
+// Prints the lines unchanged, except that "%s" is replaced by the command's name.
 void aaShellPage(const char* command, std::initializer_list<const char*> lines);
-// The usual page: an empty line, "NAME", the indented title, an empty line, "USAGE", then the lines.
+// Prints a usage page: an empty line, "NAME", the indented title, an empty line, "USAGE", then the lines.
 //
 //     aaShellUsage(argv[0], "QOX Example Command", {"    %s [option]...", "", "    -c    Counts.", ""});
 void aaShellUsage(const char* command, const char* title, std::initializer_list<const char*> lines);
-// The option "-t" of commands that print here or there: says where they print from now on, also in the log.
+// The option "-t" of commands that print to the shell or the log: switches between them and prints the new
+// target, to the log too.
 void aaShellToggle(std::atomic<bool>& toLog);
 
 class AaShellLines {
 public:
-    // size is that of a line with its NUL; what is longer is cut.
+    // size is the maximum size of a line with its NUL. Longer lines are cut.
     constexpr explicit AaShellLines(AaFeaturePrint log, bool toLog = false, u32 size = 256)
         : log_(log), size_(size), toLog_(toLog)
     {

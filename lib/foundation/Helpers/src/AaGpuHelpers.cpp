@@ -64,7 +64,7 @@ void AaGpuHelpersHexdumpBuild(u8** cursor, u32* remaining, char* line, u32 lineS
     line[length] = '\0';
 }
 
-// Not with syslog(): its lock may be held by the thread that crashed.
+// syslog() could deadlock here: the crashed thread may hold its lock.
 static void systemLog(const char* prefix, const char* text)
 {
     char line[544];

@@ -19,7 +19,7 @@ namespace {
 
 enum State : u32 { Tracking = 1, Active = 2, NameSet = 4, CallbackSet = 8 };
 
-// In increasing order of the flags, which is also the order of registration.
+// Sorted by flag, which is also the order of registration.
 constexpr SFlagCacheInfo radFlags[] = {
     {Tracking, aaRadKey("AaSysCom"), "AaSysCom"},
     {Tracking, aaRadKey("AaSysComGw"), "AaSysComGw"},
@@ -39,8 +39,8 @@ constexpr SFlagCacheInfo radFlags[] = {
 };
 constinit auto radCacheInfoTable = std::to_array(radFlags);
 
-// Where a flag's record is, without a search: a debug line that is off must cost next to nothing. The factor
-// gives each of the flags a place of its own; for other flags, look for another one.
+// Finds a flag's record without a search, because a debug line that is off must cost almost nothing. With
+// this factor each flag gets a different place; if the flags change, find a new factor.
 constexpr u32 place(u32 flag)
 {
     return flag * 0xCD613E31u >> 26;
@@ -75,8 +75,7 @@ void setActive(SFlagCacheInfo& info, bool on)
     on ? setState(info, Active) : clearState(info, Active);
 }
 
-// Not through the exported functions, which another library could replace and which are therefore never
-// inlined.
+// Not through the exported functions: they are never inlined, because another library could replace them.
 inline SFlagCacheInfo* cached(u32 flag)
 {
     SFlagCacheInfo& info = radCacheInfoTable[radCacheMap[place(flag)]];
@@ -94,8 +93,7 @@ const char* onOff(bool on)
     return on ? "enabled" : "disabled";
 }
 
-// The caller's text is expanded on its own, so that neither a '%' in a name nor a cut can damage its
-// conversions.
+// Formats the caller's text separately, so that a '%' in a name, or truncation, cannot damage its format.
 struct Text {
     char text[2048];
     Text(const char* format, va_list arguments) AA_PRINTF(2, 0)
@@ -173,7 +171,7 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
     }
 }
 
-// The printing members differ in severity and condition only.
+// The printing functions differ only in severity and condition.
 #define FORWARD(severity, ...)                                                                               \
     va_list arguments;                                                                                       \
     va_start(arguments, format);                                                                             \
@@ -325,7 +323,7 @@ bool LightLogger::registerFlag(u32 flag)
         else
             AaSysLogPrint(Wrn, "QOX/Helpers, %s(): failed to register callback for 0x%x flag, status = %d",
                           __func__, flag, status);
-        // A change may come in between: the state is right once the value did not move around it.
+        // The value may change in between: repeat until it is the same before and after the state is set.
         for (bool on = AaConfigRadGetValue(flag) != 0, again = true; again;) {
             setActive(*info, on);
             bool now = AaConfigRadGetValue(flag) != 0;

@@ -29,7 +29,7 @@ void TableGenerator::setStyle(Style style)
     borders_ = borderSets[style == Lines || style == Plain ? style : Framed];
 }
 
-// Cells beyond the last header have no column and are not shown.
+// Cells after the last header have no column and are not shown.
 void TableGenerator::widen(const Row& row)
 {
     for (size_t i = 0; i < std::min(row.size(), widths_.size()); ++i)

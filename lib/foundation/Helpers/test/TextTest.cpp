@@ -47,7 +47,7 @@ TEST(TableGeneratorTest, RendersTablesAndLogLines)
     EXPECT_EQ("0x00FF", Helpers::Common::HexToString(255, 4));
 }
 
-// The R&D domain must exist for its parameters to hold values.
+// Parameters have values only if their R&D domain exists.
 static void registerDomain()
 {
     AaConfigRadSetMaxTagCount(1, 16);
@@ -114,7 +114,7 @@ TEST(AaGpuHelpers, HexdumpFitsItsLineAndShowsEverything)
     std::vector<u8> many(1000, 'z');
     for (u32 size = 1; size <= 60; ++size) {
         for (u32 flags = 0; flags < 4; ++flags) {
-            std::vector<char> exact(size); // the sanitizer sees a byte too much
+            std::vector<char> exact(size); // so that the sanitizer reports an access beyond the end
             cursor = many.data();
             left = u32(many.size());
             AaGpuHelpersHexdumpBuild(&cursor, &left, exact.data(), size, 4, flags & 1, flags & 2);
