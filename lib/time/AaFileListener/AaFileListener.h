@@ -1,5 +1,5 @@
-/* What the file service does with messages and timers: the EU that switches stream traces, and the list of
-   the process's libraries. Called by the start-up service only. */
+/* The EU that switches stream traces, and the list of the libraries in the process. It is part of the file
+   service, but needs messages and timers. Only the start-up service calls these functions. */
 #ifndef AA_FILE_LISTENER_H
 #define AA_FILE_LISTENER_H
 

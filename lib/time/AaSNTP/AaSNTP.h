@@ -1,15 +1,14 @@
 /* Keeps the node's clock in step with time servers, by running ntpd: once to set the clock, then as a daemon.
 
-   One of two interfaces is in force, chosen by the public tag "sys.time.base.enabled": the base one (1, the
-   default) or the older one. A call of the other is refused. Calls may come from any thread and wait for the
-   daemon's service EU, at most 15 s. Addresses are IPv4 or IPv6 texts, all of one family; "0.0.0.0" is none.
- */
+   The public tag "sys.time.base.enabled" selects one of two interfaces: the base one (1, the default) or the
+   older one. Calls of the other are refused. Calls may come from any thread; they wait for the daemon's
+   service EU, at most 15 s. Addresses are IPv4 or IPv6 texts, all of one family; "0.0.0.0" means none. */
 #ifndef AA_SNTP_H
 #define AA_SNTP_H
 
 #include "AaBase.h"
 
-#define AASNTP_MAX_SERVERS 6 /* of which the first four are used */
+#define AASNTP_MAX_SERVERS 6 /* only the first four are used */
 #define AASNTP_ADDRESS_SIZE 256
 #define AASNTP_SHORT_ADDRESS_SIZE 100
 #define AASNTP_NO_DSCP 255
@@ -20,10 +19,10 @@ enum {
     EAaSNTPRetVal_ProgramMissing = 1,
     EAaSNTPRetVal_SystemError = 2,
     EAaSNTPRetVal_Invalid =
-        3, /* also: no response to a start, stop or configuration of the older interface */
+        3, /* also when the older interface gets no response to a start, stop or configuration */
     EAaSNTPRetVal_NotConfigured = 4,
     EAaSNTPRetVal_AlreadyRunning = 5,
-    EAaSNTPRetVal_NotRunning = 6, /* also: no response in base mode */
+    EAaSNTPRetVal_NotRunning = 6, /* also when there is no response in base mode */
     EAaSNTPRetVal_NotSupported = 7,
     EAaSNTPRetVal_QueryFailed = 8,
     EAaSNTPRetVal_StopFailed = 9,
@@ -41,26 +40,26 @@ typedef enum EAaSNTPStatus {
 
 typedef enum EAaSNTPState {
     EAaSNTPState_Unknown = 0,
-    EAaSNTPState_InSync = 1, /* the server that ntpd follows */
+    EAaSNTPState_InSync = 1, /* ntpd follows this server */
     EAaSNTPState_Ok = 2,
     EAaSNTPState_NotOk = 3
 } EAaSNTPState;
 
 typedef struct SAaSNTPConfiguration {
-    char pathIPAddress[AASNTP_ADDRESS_SIZE]; /* the local one */
+    char pathIPAddress[AASNTP_ADDRESS_SIZE]; /* the local address */
     i32 pathDscp;
     u32 maxDist; /* largest root distance in ns; 0: 1.5 s */
     u32 numOfExternalNtpServers;
     char externalNtpServers[AASNTP_MAX_SERVERS][AASNTP_ADDRESS_SIZE];
     char dvqInternalNtpIPAddress[AASNTP_ADDRESS_SIZE]; /* not used in base mode */
-    u32 noselectMode;                                  /* the servers are watched, not followed */
+    u32 noselectMode;                                  /* ntpd watches the servers but follows none */
 } SAaSNTPConfiguration;
 
 /* Times are nanoseconds. */
 typedef struct SAaSNTPServerState {
     char address[AASNTP_ADDRESS_SIZE];
     i32 state;   /* EAaSNTPState */
-    i32 stratum; /* 17: not known */
+    i32 stratum; /* 17: unknown */
     i64 offset;
     u64 rootDelay;
     u64 rootDispersion;
@@ -85,22 +84,22 @@ typedef struct SAaSNTPPeerStatus {
 } SAaSNTPPeerStatus;
 
 typedef struct SAaSNTPPeersStatus {
-    u32 ntpNotInUse; /* GPS gives the time; the rest is not filled */
+    u32 ntpNotInUse; /* GPS gives the time; the other members are not set */
     u32 numOfPeers;
     SAaSNTPPeerStatus peerStatus[AASNTP_MAX_SERVERS];
 } SAaSNTPPeersStatus;
 
-/* Both interfaces. */
+/* For both interfaces. */
 AA_API EAaSNTPRetVal AaSNTPStop(void);
-AA_API u32 AaSNTPConnectionStatus(void); /* 1 since ntpd has set the clock for the first time */
+AA_API u32 AaSNTPConnectionStatus(void); /* 1 after ntpd has set the clock once */
 AA_API u32 AaSNTPIsEeActive(void);
 AA_API u32 AaSNTPIsBaseInUse(void);
-AA_API u32 AaSNTPBaseSetTag(u32 value);     /* 1 done */
-AA_API EAaSNTPRetVal AaSNTPConfigure(void); /* never supported on this platform */
+AA_API u32 AaSNTPBaseSetTag(u32 value);     /* returns 1 on success */
+AA_API EAaSNTPRetVal AaSNTPConfigure(void); /* not supported on this platform */
 
-/* The base interface. Asking for the states also lets the service act on them: it leaves out servers that
-   disagree with the others, and restarts an ntpd that has lost its server or is far off. Texts are NULL in
-   the other mode. */
+/* The base interface. AaSNTPStates also makes the service act on the states: it leaves out servers that
+   disagree with the others, and restarts an ntpd that has lost its server or is far off. Functions that
+   return a text return NULL in the other mode. */
 AA_API EAaSNTPRetVal AaSNTPConfigureAndStart(const SAaSNTPConfiguration* configuration);
 AA_API EAaSNTPRetVal AaSNTPStates(SAaSNTPStates* states);
 AA_API const char* AaSNTPDvqGetIpAddress(void);
@@ -118,7 +117,7 @@ AA_API u32 AaSNTPStatus(void); /* EAaSNTPStatus; 6 in base mode */
 AA_API EAaSNTPRetVal AaSNTPGetServerIpAddress(char address[AASNTP_SHORT_ADDRESS_SIZE]);
 AA_API EAaSNTPRetVal AaSNTPGetPeersStatus(SAaSNTPPeersStatus* status);
 
-/* The same without a look at the mode. */
+/* Like the functions above, but these don't check the mode. */
 AA_API EAaSNTPRetVal AaSNTPBaseConfigureAndStart(const SAaSNTPConfiguration* configuration);
 AA_API EAaSNTPRetVal AaSNTPBaseStates(SAaSNTPStates* states);
 AA_API EAaSNTPRetVal AaSNTPBaseStop(void);
@@ -132,10 +131,10 @@ AA_API u32 AaSNTPNonBaseStatus(void);
 AA_API EAaSNTPRetVal AaSNTPNonBaseGetServerIp(char address[AASNTP_SHORT_ADDRESS_SIZE]);
 AA_API EAaSNTPRetVal AaSNTPNonBaseGetPeersStatus(SAaSNTPPeersStatus* status);
 
-/* In the daemon: restarts for a large offset or a lost server. At 20 no more are made. */
+/* In the daemon: how often ntpd was restarted for a large offset or a lost server; at most 20 times. */
 AA_API u32 restartOnOffsetCounter;
 
-/* Start, called by the start-up service only. */
+/* Start; only the start-up service calls these. */
 AA_API u32 AaSNTPCeInit(void);
 AA_API u32 AaSNTPEeInit(void);
 

@@ -1,5 +1,5 @@
-/* Messages of the network time service's EU. Payloads are in host order; a response is one u32, the result,
-   unless a record is named. */
+/* The messages of the network time service. Payloads are in host order. A response is one u32, the result,
+   unless a struct is named. */
 #ifndef AA_SNTP_MSG_H
 #define AA_SNTP_MSG_H
 
@@ -13,7 +13,7 @@
 #define AASNTP_BASE_STOP_RESP_MSG 0x44F7
 #define AASNTP_BASE_STATES_REQ_MSG 0x44F8  /* answered in base mode only */
 #define AASNTP_BASE_STATES_RESP_MSG 0x44F9 /* SAaSNTPStatesResp */
-/* Within the service: the wait status of a run of ntpd. */
+/* Used only within the service: the wait status of an ntpd run. */
 #define AASNTP_BASE_ONESHOT_EXITSTATUS_NOTIF_MSG 0x44FC
 #define AASNTP_BASE_NTPD_EXITSTATUS_NOTIF_MSG 0x44FD
 

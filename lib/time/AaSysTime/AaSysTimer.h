@@ -7,18 +7,18 @@
 
 typedef u32 TAaSysTimerId; /* never 0 */
 typedef u32 TAaMicroSecond;
-typedef u32 (*TAaSysTimerCallback)(void* parameter); /* the result is not used */
+typedef u32 (*TAaSysTimerCallback)(void* parameter); /* the result is ignored */
 
-/* A message timer: sends the message, which must carry its receiver and sender, when latency has passed and
-   then every period (0: once). On success the message belongs to the timer. */
+/* Creates a message timer. It sends the message after latency and then every period (0: once). The message
+   must have a receiver and a sender. On success, the timer owns the message. */
 AA_API EAaSysTimeRetVal AaSysTimermCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency,
                                           TAaMicroSecond period, void* messagePtr);
 AA_API EAaSysTimeRetVal AaSysTimermCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds,
                                               u32 periodSeconds, void* messagePtr);
 
-/* A callback timer: each expiry runs the function in a new EU of its own, also while an earlier run goes on.
-   Deleting the timer does not wait for one either. priority is 0 to 3, 3 the most urgent. With a size the
-   function gets a copy of the parameter block as it was at the creation, else the pointer. */
+/* Creates a callback timer. Each expiry runs the function in a new EU, even while an earlier run continues;
+   deleting the timer doesn't wait for them. priority is 0 to 3; 3 is the most urgent. If sizeOfParam isn't 0,
+   the function gets a copy of the parameter block, made at the creation; otherwise it gets the pointer. */
 AA_API EAaSysTimeRetVal AaSysTimercCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency,
                                           TAaMicroSecond period, u32 priority, TAaSysTimerCallback funcPtr,
                                           void* funcParamPtr, u32 sizeOfParam);
@@ -26,22 +26,22 @@ AA_API EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 lat
                                               u32 periodSeconds, u32 priority, TAaSysTimerCallback funcPtr,
                                               void* funcParamPtr, u32 sizeOfParam);
 
-/* Deletes a timer of either kind, with the message it still holds. 1 when there is no such timer (any more).
- */
+/* Deletes a timer of either kind, and the message it still owns. Returns 1 when the timer doesn't exist. */
 AA_API EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId);
-/* Deletes a message timer and hands back its message; NULL when there is no such timer (any more). */
+/* Deletes a message timer and returns its message, or NULL when the timer doesn't exist. */
 AA_API void* AaSysTimermDelete(TAaSysTimerId timerId);
-/* The next expiry comes after latency (0: none until the next reset), the period stays. 2: no such timer. */
+/* Sets the next expiry to latency from now (0: none until the next reset); keeps the period. 2: no such
+   timer. */
 AA_API EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency);
-/* Microseconds to the next expiry; 0xFFFFFFFF when they don't fit. */
+/* Returns the microseconds until the next expiry; 0xFFFFFFFF when they don't fit. */
 AA_API EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr);
 
-/* Removes the message timers of the calling EU. SysCom calls it when an EU gives up its message queue. */
+/* Deletes the calling EU's message timers. SysCom calls it when an EU gives up its message queue. */
 AA_API void AaSysTimeDeleteEUsMTimers(void);
-/* Blocks the timers' signals in the calling thread. Must run before the process has other threads. */
+/* Blocks the timers' signals in the calling thread. Call it before the process starts other threads. */
 AA_API void AaSysTimeBlockSignals(void);
 
-/* Start and stop of the time service; the start-up service calls them. */
+/* Start and stop; only the start-up service calls these. */
 AA_API u32 AaSysTimeCeStartup(void);
 AA_API u32 AaSysTimeEeStartup(void);
 AA_API u32 AaSysTimeEeShutdown(void);

@@ -1,8 +1,8 @@
-/* Frame time in step between the nodes of a base station.
+/* Keeps frame time in step between the nodes of a base station.
 
-   An application asks the synchronisation task of the master node to synchronise or poll a node; that task
-   sends the number and the UTC of the next frame to the node's BCN task, which sets its frame clock. All
-   tasks are EU entry functions that applications start. Payloads are in host order. */
+   An application asks the master node's synchronisation task to synchronise or poll a node. This task sends
+   the number and the UTC of the next frame to the node's BCN task, which sets its frame clock. All tasks are
+   EU entry functions that applications start. Payloads are in host order. */
 #ifndef AA_SYS_TIME_SYNC_H
 #define AA_SYS_TIME_SYNC_H
 
@@ -11,12 +11,12 @@
 #define AASYSTIME_BTS_SYNC_CPID 0x617
 #define AASYSTIME_BCN_CPID 0x62E
 
-#define SYSTEM_TIME_SYNC_REQ_MSG 0x0A9F /* to the synchronisation task */
+#define SYSTEM_TIME_SYNC_REQ_MSG 0x0A9F /* sent to the synchronisation task */
 #define SYSTEM_TIME_SYNC_RESP_MSG 0x0AA0
-#define SYNC_NODE_REQ_MSG 0x0AA1 /* to the BCN task */
+#define SYNC_NODE_REQ_MSG 0x0AA1 /* sent to the BCN task */
 #define SYNC_NODE_RESP_MSG 0x0AA2
-#define AASYSTIME_SLAVE_UTC_GET_REQ_MSG 0x0888  /* to the BCN task */
-#define AASYSTIME_SLAVE_UTC_GET_RESP_MSG 0x0889 /* SAaTimeOptimized, at the next frame start */
+#define AASYSTIME_SLAVE_UTC_GET_REQ_MSG 0x0888  /* sent to the BCN task */
+#define AASYSTIME_SLAVE_UTC_GET_RESP_MSG 0x0889 /* SAaTimeOptimized: the UTC at the next frame start */
 
 typedef enum EAaSysTimeSyncStatus {
     EAaSysTimeSyncStatus_Ok = 0,
@@ -26,7 +26,7 @@ typedef enum EAaSysTimeSyncStatus {
 } EAaSysTimeSyncStatus;
 
 typedef struct SAaSysTimeSyncReq {
-    u32 syncBcn; /* 1 synchronise, 0 keep-alive poll */
+    u32 syncBcn; /* 1: synchronise, 0: poll */
     u32 trId;
     u32 nodeId;
 } SAaSysTimeSyncReq;
@@ -45,10 +45,10 @@ typedef struct SAaSysTimeBcnWords {
 
 typedef struct __attribute__((packed, aligned(4))) SAaSysTimeSyncNodeReq {
     u32 syncBcn;
-    SAaSysTimeBcnWords bcn; /* of the next frame */
-    SAaTime utc;            /* at its start */
+    SAaSysTimeBcnWords bcn; /* the next frame's */
+    SAaTime utc;            /* when that frame starts */
     u32 trId;
-    u32 utcZone; /* minutes east, signed, in the low 16 bits */
+    u32 utcZone; /* signed minutes east of UTC, in the low 16 bits */
     u64 cdmaTimeOffset;
     u32 cdmaTimeInvalid;
     u32 cdmaSyncMode;
@@ -64,20 +64,20 @@ typedef struct SAaSysTimeSyncNodeResp {
     u32 trId;
 } SAaSysTimeSyncNodeResp;
 
-AA_API u32 AaSysTimeBtsSync(void* unused AA_DEFAULT(NULL));   /* on the master */
-AA_API u32 AaSysTime_bcn_task(void* unused AA_DEFAULT(NULL)); /* on every node */
-/* These keep the software BCN current, frame by frame. */
+AA_API u32 AaSysTimeBtsSync(void* unused AA_DEFAULT(NULL));   /* runs on the master */
+AA_API u32 AaSysTime_bcn_task(void* unused AA_DEFAULT(NULL)); /* runs on every node */
+/* These tasks update the software BCN in every frame. */
 AA_API u32 api_sfn_int_master_task(void* unused AA_DEFAULT(NULL));
 AA_API u32 api_sfn_int_slave_task(void* unused AA_DEFAULT(NULL));
 AA_API u32 AaSysTime_pps_polling_task(void* unused AA_DEFAULT(NULL));
 
-/* Sets the operating system's clock when it is more than 200 ms from the service's UTC. 0 done. */
+/* Sets the system clock if it differs from the service's UTC by more than 200 ms. Returns 0: done. */
 AA_API u32 AaSysTimeOsTimeSyncImp(void);
 AA_API void btsRtcAdd10ms(SAaTime* time);
-/* As an NTP time stamp. */
+/* Returns an NTP time stamp. */
 AA_API u64 AaSysTimeSfnInitializationTimeGet(void);
 
-/* Not available on this platform: a non-fatal report and 0. */
+/* Not available on this platform: they report a non-fatal error and return 0. */
 AA_API u64 AaSysTimeCreateBcnFromSfn(u32 sfn);
 AA_API u32 CalculateGpsTime(u32 sfn);
 AA_API u32 AaSysTimeRtcSync(void);

@@ -1,4 +1,4 @@
-// The libraries of the process, printed some time after its start while a file feature is being debugged.
+// Prints the libraries of the process some time after its start, while a file feature is being debugged.
 #include "AaFileListener.h"
 #include "AaFilePrint.h"
 #include "AaSysTimer.h"

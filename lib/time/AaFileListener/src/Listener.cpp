@@ -1,5 +1,4 @@
-// The EU that switches stream traces on and off in its process, as the R&D parameter "AaFileTraceConfig"
-// says.
+// The EU that switches stream traces in its process on and off when "AaFileTraceConfig" changes.
 #include "AaFileListener.h"
 #include "AaFilePrint.h"
 #include "AaFileTraces.h"
@@ -19,7 +18,7 @@ constexpr char function[] = "AaFile_Listener_Eu";
 AaStopOrder stopOrder;
 std::atomic<TAaProEuId> listenerEu{0};
 std::atomic<TAaSysComSicad> listenerAddress{0};
-std::atomic<u32> valueAtStart{0}; // of the parameter; only changes from then on count
+std::atomic<u32> valueAtStart{0}; // of the parameter; only later changes count
 
 TAaSysComCpid registerCpid()
 {
@@ -72,7 +71,7 @@ void listen(TAaSysComCpid cpid)
     print.inf("%s(): Listener started (CPID: 0x%X; %s)", function, cpid,
               aaFileMasterEe ? "Master EE" : "Slave EE");
     AaConfigRadSubscribeNotifs(traceParameter, listenerAddress);
-    // On a busy machine the application is running long before this EU has subscribed.
+    // On a busy machine, the parameter may have changed before this EU has subscribed.
     if (const u32 value = AaConfigRadGetValue(traceParameter); value != valueAtStart)
         AaFileStdio_ChangeNotif(value);
     serve(cpid);

@@ -1,4 +1,4 @@
-// The calls of any process: each checks the mode and asks the service EU.
+// The API, for any process. Each function checks the mode and asks the service EU.
 #include "AaSysComAsk.h"
 #include "Service.h"
 
@@ -8,7 +8,7 @@ namespace {
 
 enum class Mode { Base, Older };
 
-// 0 when the call may go on.
+// Returns 0 when the call is allowed.
 EAaSNTPRetVal refusal(Mode needed, const char* function,
                       EAaSNTPRetVal inOtherMode = EAaSNTPRetVal_NotSupported)
 {
@@ -29,7 +29,7 @@ struct Question {
     u32 withoutQueue = EAaSNTPRetVal_SystemError;
 };
 
-// The result. An Answer is the result alone, or a record that holds it.
+// Returns the result. Answer is the type of the response: the result alone, or a struct that contains it.
 template <class Answer = u32>
 u32 ask(const Question& question, const void* payload = nullptr, u32 size = 0, Answer* answer = nullptr)
 {

@@ -1,4 +1,4 @@
-// What the parts of the service share.
+// Shared by the parts of the service.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaSNTPMsg.h"
@@ -6,7 +6,7 @@
 #include "AaWire.h"
 #include <string>
 
-// An address in a print, marked for whoever makes logs anonymous.
+// Marks an address in a print, so that tools can make logs anonymous.
 #define MARKED(format) "<QOXMCU_65>" format "</QOXMCU_65>"
 
 namespace sntp {
@@ -28,7 +28,7 @@ struct Address {
     explicit operator bool() const { return family != 0; }
     bool operator==(const Address&) const = default;
 
-    int family = 0; // AF_INET, AF_INET6, or 0: the text is no address
+    int family = 0; // AF_INET, AF_INET6, or 0 if the text is no address
     u8 bytes[16] = {};
 };
 

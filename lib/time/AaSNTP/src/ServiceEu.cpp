@@ -1,4 +1,4 @@
-// The daemon's EU that serves both interfaces, one request at a time.
+// The daemon's EU that serves the requests of both interfaces, one at a time.
 #include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysDispatcher.h"
@@ -61,7 +61,7 @@ EAaSNTPRetVal AaSNTPConfigureAndStartHandler(const SAaSNTPConfiguration& request
     return result;
 }
 
-// The handlers of the table; what they return is the response.
+// The handlers of the table. Each returns the response.
 
 u32 baseConfigureAndStart(const AaMessage& message)
 {
@@ -73,7 +73,7 @@ u32 baseConfigureAndStart(const AaMessage& message)
     }
     print.inf("%s: using 0.0.0.0 for dvqInternalNtpIPAddress", function);
     aaCopyText(request.dvqInternalNtpIPAddress, noAddress);
-    if (!Address(textOf(request.pathIPAddress))) // it would come into the files after a change of the mode
+    if (!Address(textOf(request.pathIPAddress))) // after a change of the mode, it would get into the files
         aaCopyText(request.pathIPAddress, noAddress);
     return AaSNTPConfigureAndStartHandler(request);
 }
@@ -165,7 +165,7 @@ struct Row {
     TAaSysComMsgId id;
     const char* name;
     bool isOfBase;
-    std::optional<u32> inOtherMode; // none: no response
+    std::optional<u32> inOtherMode; // the response in the other mode; none: no response
     void (*serve)(const Row&, const AaMessage&);
 };
 

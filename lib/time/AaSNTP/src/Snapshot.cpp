@@ -1,4 +1,4 @@
-// ntpd's configuration files in a troubleshooting snapshot.
+// Adds ntpd's configuration files to a troubleshooting snapshot.
 #include "AaFile.h"
 #include "AaFileCopy.h"
 #include "AaTrbl.h"

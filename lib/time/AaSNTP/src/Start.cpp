@@ -1,4 +1,4 @@
-// The start of the service, and the two words that all processes share.
+// Starts the service, and manages the two values that all processes share.
 #include "AaConfigRad.h"
 #include "AaFormat.h"
 #include "AaReport.h"
@@ -47,7 +47,7 @@ void AaSNTPDBGFlagCB(u32 tag, u32 value)
     print.inf("%s(): %d set to %d", __func__, tag, value);
 }
 
-// On the master node only; does nothing while a node id is missing.
+// Only the master node has this log. Does nothing while a node id is missing.
 void registerSystemLog()
 {
     constexpr u32 size = 0x100000, files = 12;
@@ -71,7 +71,7 @@ void AaSNTPMasternidCB(const char* name, const void* value, u32 length)
 
 void prepareSystemLog()
 {
-    if (AaSysComGetOwnNid() == 0) // it may come last
+    if (AaSysComGetOwnNid() == 0) // the own node id may be set last
         AaConfigTagRegisterOneShot(aaTagOwnNid, [](const char*, const void*, u32) { registerSystemLog(); });
     if (aaTagU16(aaTagMasterNid).value_or(0) != 0)
         registerSystemLog();

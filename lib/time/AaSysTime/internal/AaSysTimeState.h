@@ -1,8 +1,8 @@
-// What other services need of the time service of this process.
+// For other services: the state of this process's time service.
 #pragma once
 
 void aaSysTimeWaitForSysCom(); // returns when SysCom is online
 bool aaSysTimeIsStopping();
 
-// For the daemon: keeps the node's offset that of /etc/localtime.
+// For the daemon: keeps the node's offset equal to that of /etc/localtime.
 void aaSysTimeFollowZone();

@@ -14,7 +14,7 @@ constexpr int modeFileSize = sizeof(u32);
 constexpr u32 modeCount = 2;
 constexpr u32 done = EAaSysTimeRetVal_NoError, failed = EAaSysTimeRetVal_Error;
 
-std::mutex AaCDMATimeFileMutex; // for these two
+std::mutex AaCDMATimeFileMutex; // guards the next two
 std::atomic<u32>* shmptr;
 bool isWritable;
 
@@ -47,7 +47,8 @@ u32 map(bool readOnly)
     if (!file)
         return fileFailed(function, "open");
     void* mapping = MAP_FAILED;
-    if (lseek(file.get(), 0, SEEK_END) < modeFileSize) // still being created: a read would end the process
+    if (lseek(file.get(), 0, SEEK_END) < modeFileSize) // still being created: reading the mapping would kill
+                                                       // the process
         errno = ENODATA;
     else
         mapping =

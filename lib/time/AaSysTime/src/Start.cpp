@@ -65,7 +65,7 @@ void awaitSysCom()
     AaConfigTagRegister(aaTagSysComOnline, sysComOnline);
 }
 
-// An application with a TZ of its own does not speak for the node.
+// Does nothing in an application with its own TZ, which may differ from the node's zone.
 void storeOwnOffset(SAaSysTimeZoneBlock& zone)
 {
     constexpr auto* function = "AaSysTimeEeStartup";
@@ -80,7 +80,7 @@ void storeOwnOffset(SAaSysTimeZoneBlock& zone)
     print.dbg("%s: Initializing timezone new: UTC+%i:%02i\n", function, offset / 60, offset % 60);
 }
 
-// Each running timer holds one of the signals that may be pending.
+// Every running timer uses one of the signals that may be pending.
 void raisePendingSignalLimit()
 {
     constexpr rlim_t soft = 5000, hard = 5500;
@@ -118,7 +118,7 @@ u32 AaSysTimeCeStartup(void)
         !createBlock(shared.gpsInUse, gpsInUseName) || !createBlock(shared.zone, zoneName) ||
         !createBlock(shared.refValuesSet, refValuesName))
         return 1;
-    // The blocks are new, so all else is 0.
+    // The blocks are new, so everything else is 0.
     shared.sync->utcFromOsClock = 1;
     shared.sync->cdmaTimeInvalid = 1;
     shared.sync->bcnScaleFactor = 0x100000;

@@ -36,7 +36,7 @@ Expiry receive(u32 timeoutUs, void** kept = nullptr)
     return expiry;
 }
 
-// Timers with latencies from 5 to 205 ms: each message comes once, whole and not early.
+// Timers with latencies from 5 to 205 ms: each message must come once, complete and not early.
 void runMany(u32 count)
 {
     TestUser user;
@@ -105,7 +105,7 @@ TEST_F(TimerTest, IdIsKnownBeforeTheFirstExpiry)
     }
 }
 
-// However late the messages come on a busy machine, the timer itself stays on the grid of its period.
+// On a busy machine, messages may come late, but the timer itself must keep its period.
 TEST_F(TimerTest, PeriodsKeepTheirMean)
 {
     TestUser user;
@@ -115,8 +115,8 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
     const u64 start = monotonicUs();
     ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
     const u64 created = monotonicUs();
-    // When the next expiry is due, at the latest: from a look that nothing has interrupted, at a timer that
-    // is not due at that moment. It lies on a grid that begins inside the creation.
+    // Returns when the next expiry is due, at the latest. Repeats until the reading was not interrupted and
+    // no expiry is due at that moment. Expiries lie on a grid that starts during the creation.
     auto nextExpiry = [&] {
         u64 due = 0;
         EXPECT_TRUE(waitFor([&] {
@@ -130,7 +130,7 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
         }));
         return due;
     };
-    const u64 first = nextExpiry(); // a slow creation tells little of where the grid lies
+    const u64 first = nextExpiry(); // after a slow creation, the start of the grid is uncertain
     for (u32 i = 0; i < count; ++i) {
         ASSERT_EQ(42u, receive(10000000).number);
         ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early
@@ -224,7 +224,7 @@ TEST_F(TimerTest, WhoReadsNothingGetsNotEveryPeriod)
         AaSysComMsgSendC(expiryId + 1, nullptr, 0, user.address(), user.address(), 0);
     void* message = AaSysComMsgCreate(expiryId, 20000, user.address());
     AaSysComMsgSetSender(message, user.address());
-    const u64 end = monotonicUs() + 1000000; // time for several times what the pool holds
+    const u64 end = monotonicUs() + 1000000; // enough time to fill the pool several times
     TAaSysTimerId id;
     ASSERT_EQ(0u, AaSysTimermCreate(&id, 500, 500, message));
     const u16 expiry[] = {1, expiryId};
@@ -235,7 +235,7 @@ TEST_F(TimerTest, WhoReadsNothingGetsNotEveryPeriod)
         usleep(1000);
     while (void* next = AaSysComMsgReceive(0))
         AaSysComMsgDestroy(&next);
-    EXPECT_NE(~0u, receive(5000000).number); // it goes on
+    EXPECT_NE(~0u, receive(5000000).number); // the timer continues
     ASSERT_EQ(message, AaSysTimermDelete(id));
     AaSysComMsgDestroy(&message);
 }
@@ -250,7 +250,7 @@ TEST_F(TimerTest, CallbacksGetTheBlockAsItWas)
     memset(block, 0, sizeof block);
     EXPECT_TRUE(waitFor([] { return calls == 1; }));
 
-    // Periodic ones that are deleted while their expiries are served.
+    // Delete periodic timers while their expiries are being handled.
     memset(block, 0xA5, sizeof block);
     for (int i = 0; i < 500; ++i) {
         ASSERT_EQ(0u, AaSysTimercCreate(&id, 1, 100, u32(i % 4), checkBlock, block, sizeof block));
@@ -328,14 +328,14 @@ TEST_F(TimerTest, FourThousandAndNinetySixAtMost)
     EXPECT_EQ(0u, AaSysTimercCreateLong(&more, 1000, 0, 0, checkBlock, nullptr, 0));
     EXPECT_EQ(ids[5] & 0xFFFF, more & 0xFFFF);
     EXPECT_EQ(1u, AaSysTimerDelete(ids[5]));
-    // The service stops with all its timers, and starts again.
+    // The service stops, deletes all timers, and starts again.
     EXPECT_EQ(0u, AaSysTimeEeShutdown());
     EXPECT_EQ(0u, runningTimers());
     EXPECT_EQ(1u, AaSysTimercCreate(&more, 1, 0, 0, checkBlock, nullptr, 0));
     EXPECT_EQ(0u, AaSysTimeEeStartup());
 }
 
-// The locks of threads and of timers.
+// Other threads may hold the locks of threads and timers during the fork.
 TEST_F(TimerTest, AForkedChildGoesOnWhateverOtherThreadsDid)
 {
     for (void (*call)() : {AaSysTimeDeleteEUsMTimers, +[] { AaProEuGetSystemId(1); }}) {
@@ -346,7 +346,7 @@ TEST_F(TimerTest, AForkedChildGoesOnWhateverOtherThreadsDid)
         for (int i = 0; i < 20; ++i) {
             const pid_t child = fork();
             if (child == 0) {
-                alarm(10); // else it would hang for good
+                alarm(10); // otherwise it would hang forever
                 call();
                 _exit(0);
             }

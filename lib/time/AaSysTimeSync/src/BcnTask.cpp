@@ -1,4 +1,4 @@
-// Every node's BCN task: takes over the master's frame number, UTC, zone and CDMA values.
+// The BCN task of every node. It takes over the master's frame number, UTC, zone and CDMA values.
 #include "AaForeignWords.h"
 #include "AaPEXO.h"
 #include "AaSysComServer.h"
@@ -39,7 +39,7 @@ bool isAcceptable(const SAaSysTimeSyncNodeReq& request)
     return false;
 }
 
-// frame: the number of the one that has just begun.
+// frame is the number of the frame that has just begun.
 void setFrameClock(Block& block, u64 frame)
 {
     bcnPrint.dbg("%s(): synchronizing BCN to frame 0x%llx", task, Long(frame));
@@ -68,8 +68,8 @@ void followZone(i32 wanted)
         bcnPrint.dbg("%s(): Time zone synchronized.", task);
 }
 
-// At the next frame start. False when the frame task came in between, on a busy machine, and may have counted
-// on from half of the new values: then all is to be done again.
+// Sets the values at the next frame start. Returns false if the frame task ran meanwhile, on a busy machine:
+// it may have used half of the new values, so everything must be set again.
 bool takeOver(Block& block, const SAaSysTimeSyncNodeReq& request, EAaSysTimeSyncStatus& result)
 {
     u32 sfn = 0;
@@ -140,7 +140,7 @@ void synchroniseNode(const AaMessage& message)
     if (isForeign)
         aaTurnWords(answer);
     answer.send();
-    // Only now, as the zone compiler runs for longer than a frame, and the master compares frames.
+    // Set the zone last: the zone compiler needs longer than a frame, and the master compares frames.
     if (reply.status == EAaSysTimeSyncStatus_Ok)
         followZone(i16(request.utcZone));
     AaSysTimeOsTimeSyncImp();

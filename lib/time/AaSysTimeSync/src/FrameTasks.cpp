@@ -1,4 +1,4 @@
-// The tasks that wake at every frame start, or at every second's.
+// The tasks that wake at the start of every frame or second.
 #include "AaPEXO.h"
 #include "Frames.h"
 #include <optional>
@@ -69,7 +69,7 @@ public:
             block.microsecondsCounter -= 1000000;
             ++block.secondsCounter;
         }
-        block.refTicks64 = AaTicks64Get(); // last, see catchUp
+        block.refTicks64 = AaTicks64Get(); // set last, because catchUp relies on it
     }
     void warn() {}
 
@@ -104,7 +104,7 @@ public:
             measure(now - before, sfn, block.refBcn);
         if (block.refBcn != 0)
             follow(block, sfn);
-        block.refTicks64 = now; // last, see catchUp
+        block.refTicks64 = now; // set last, because catchUp relies on it
     }
 
     void warn()

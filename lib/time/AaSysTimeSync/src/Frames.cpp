@@ -12,8 +12,8 @@ u64 currentFrame(const Block& block, u32 sfn)
 {
     constexpr u64 frameMs = 10;
     const u64 ticks = block.refTicks64 ? AaTicks64Get() - block.refTicks64 : 0;
-    const u64 due = frameOf(block.refBcn) +
-                    AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
+    const u64 due =
+        frameOf(block.refBcn) + AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
     const i64 nearest = i64(due) + stepsTo(due << positionBits, sfn);
     return u64(nearest < 0 ? nearest + sfnCount : nearest);
 }
@@ -32,8 +32,8 @@ static bool hasFrameTask(const Block& block)
     return lastFrame && AaTicks64Get() - lastFrame < AaTickResolutionGet();
 }
 
-// It wakes at the same frame start as the caller, whose priority is higher. Whoever reads or writes the block
-// then has it for himself until the next one.
+// Waits until the frame task has run. It wakes at the same frame start as the caller, which has a higher
+// priority. Then the caller can use the block alone until the next frame.
 static void awaitFrameTask(const Block& block)
 {
     constexpr int looks = 20;
@@ -55,7 +55,7 @@ u32 catchUp(Block& block, u32 sfn, const char* function)
         awaitFrameTask(block);
     if (block.refBcn == 0)
         return 0;
-    if (isKept) // a new reference would lose the count of wraps
+    if (isKept) // a new reference would lose the number of SFN wraps
         return u32(std::max(stepsTo(block.refBcn, sfn), 0));
     const u32 known = sfnOf(block.refBcn);
     if (known != sfn) {
@@ -127,7 +127,7 @@ u32 AaSysTimeOsTimeSyncImp(void)
 {
     constexpr u64 tolerance = 200 * aaMillisecond;
     bcnPrint.dbg("%s(): Checking the OS RTC", __func__);
-    // Between two readings, so that a thread which was held up does not take that for a difference.
+    // Read the clock before and after, so that an interruption of this thread isn't taken for a difference.
     const u64 before = aaNow(CLOCK_REALTIME);
     SAaTime utc;
     if (AaUtcTimeGet(&utc) != EAaSysTimeRetVal_NoError)

@@ -1,4 +1,4 @@
-// What the tasks share: the parts of a BCN, and the reference frame in the node's block.
+// Shared by the tasks: the parts of a BCN, and the reference frame in the node's block.
 #pragma once
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
@@ -12,7 +12,7 @@ using Long = unsigned long long;
 constexpr u32 sfnCount = 4096;
 constexpr u32 positionBits = 24;
 constexpr u64 positionMask = (1 << positionBits) - 1;
-constexpr u32 poll = 0, synchronise = 1; // a request's syncBcn
+constexpr u32 poll = 0, synchronise = 1; // values of syncBcn in a request
 
 constexpr u64 frameOf(u64 bcn)
 {
@@ -26,7 +26,7 @@ constexpr u64 wrapsOf(u64 bcn)
 {
     return frameOf(bcn) / sfnCount;
 }
-// To the nearest frame of that number; negative when it has passed.
+// Returns the steps to the nearest frame with this number; negative when it has passed.
 constexpr i32 stepsTo(u64 bcn, u32 sfn)
 {
     return i32((sfn - sfnOf(bcn) + sfnCount / 2) % sfnCount) - i32(sfnCount / 2);
@@ -44,15 +44,14 @@ constexpr bool hasDate(const SAaTime& time)
 {
     return time.year && time.month && time.day;
 }
-// The frame that has just begun: of those with the number sfn, the nearest to the time since the last
-// reference. The frame task may have been held up for many frames, and the frame clock may have been set
-// back.
+// Returns the frame that has just begun: the one with the number sfn that is nearest to the time since the
+// last reference. The frame task may have been delayed for many frames, or the frame clock set back.
 u64 currentFrame(const Block& block, u32 sfn);
 
-// By that many frames; by one when the count is not believable.
+// Adds this number of frames, or one frame if the number is implausible.
 void advance(SAaTime& time, u64 frames);
 
-// An unsupported call reports itself and gives 0. A task that needs it every frame reports once.
+// Calls an unsupported function only once in each thread, because it reports an error. Then returns 0.
 template <auto call, class... Arguments>
 u64 callOnce(Arguments... arguments)
 {
@@ -63,16 +62,17 @@ u64 callOnce(Arguments... arguments)
     return call(arguments...);
 }
 
-// After a frame start. Returns when the frame task has dealt with that frame, and so leaves the block alone
-// until the next one. Without such a task it makes the reference anew. Gives the frames by which that lags.
+// Call it after a frame start. Returns when the frame task has handled this frame; the block then doesn't
+// change until the next one. Without a frame task, it renews the reference. Returns by how many frames that
+// was late.
 u32 catchUp(Block& block, u32 sfn, const char* function);
-// Whether it is still the frame that the frame task dealt with at those ticks, or there is no such task.
+// Returns true if the frame task has not run since lastFrame, or if there is none.
 bool isFrameOf(const Block& block, u64 lastFrame);
 
-int becomeRealTime(); // 0, or the error
-bool pinToCore();     // to the one on which the CE started
+int becomeRealTime(); // returns 0 or the error
+bool pinToCore();     // the core on which the CE started
 u32 appStatus();
 
-extern std::atomic<u32> spuriousSFNIrqs; // frames less than 2 ms after the one before
+extern std::atomic<u32> spuriousSFNIrqs; // frames that came less than 2 ms after the last one
 
 } // namespace frames

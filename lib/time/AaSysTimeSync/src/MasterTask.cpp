@@ -1,4 +1,4 @@
-// The master's synchronisation task: one request, and so one exchange with a node, at a time.
+// The master's synchronisation task. It handles one request, and so one node, at a time.
 #include "AaClock.h"
 #include "AaFormat.h"
 #include "AaPEXO.h"
@@ -15,7 +15,7 @@ namespace {
 constexpr auto* task = "AaSysTimeBtsSync";
 constexpr u64 answerPatience = 500 * aaMillisecond;
 
-// A point of an exchange, for the print that explains a mismatch.
+// A time during an exchange, for the print that explains a mismatch.
 struct Moment {
     Moment() { AaLocalTimeGetWithUseconds(&local); }
     std::string time() const
@@ -131,7 +131,7 @@ private:
             if (const u32 error = AaUtcTimeGet(&utc))
                 bcnPrint.err("BtsNodeSync_0x%x: AaUtcTimeGet() failed (ecode %d).", node_, error);
         } else if (lag && hasDate(utc) &&
-                   memcmp(&utc, &before, sizeof utc) == 0) { // the frame task is still to come
+                   memcmp(&utc, &before, sizeof utc) == 0) { // the frame task has not run yet
             bcnPrint.dbg(lag < sfnCount ? "%s(): Updating utcTime by 10ms..."
                                         : "%s(): Updating utcTime by 10ms ONCE...",
                          task);
@@ -141,7 +141,7 @@ private:
         return utc;
     }
 
-    // The late answer to an earlier exchange can come to the same address.
+    // Skips late answers to earlier exchanges, which may come to the same address.
     std::optional<SAaSysTimeSyncNodeResp> awaitAnswer(const AaAsker& asker) const
     {
         for (u64 now = aaNow(), end = now + answerPatience; now < end; now = aaNow()) {
@@ -178,12 +178,12 @@ private:
         reply_.appStatus = answer.appStatus;
     }
 
-    // The node answers at a frame start, which our own frame task may not have seen yet.
+    // Waits for the own frame task, which may not have handled the frame start at which the node answers.
     static u64 ownFrame(u64 expected)
     {
         constexpr int looks = 8;
         u64 bcn = AaSysTimeBcnGetFromSw();
-        // A master that nobody has synchronised has no software BCN. It hands out its frame clock's number.
+        // A master that was never synchronised has no software BCN. It sends the number of its frame clock.
         if (bcn == 0 && expected != 0)
             return expected - expected % sfnCount + sfnOf(AaSysTimeBcnGet());
         for (int look = 0; look < looks && (frameOf(bcn) + 1) % sfnCount == expected % sfnCount; ++look) {

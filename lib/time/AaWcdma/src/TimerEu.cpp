@@ -28,18 +28,18 @@ void turnToNow(Wheel& wheel)
 
 void turnToNext(Wheel& wheel)
 {
-    turnToNow(wheel); // a frame may have begun while messages were handled
+    turnToNow(wheel); // a frame may have begun during the messages
     u32 sfn = 0;
     if (const i32 error = pexo_sfn_wait_next(&sfn)) {
         print.err("%s(): pexo_sfn_wait_next failed with ecode %d", eu, error);
         AaSysTimeSleep(frameMs,
-                       EAaSysTimeScale_Milliseconds); // nothing would interrupt a loop at this priority
+                       EAaSysTimeScale_Milliseconds); // at this priority, a busy loop would block the core
     } else {
-        turnToNow(wheel); // a process that was halted meanwhile wakes long after that frame
+        turnToNow(wheel); // if the process was stopped meanwhile, many frames have passed
     }
 }
 
-// False: the EU is to end.
+// Returns false when the EU has to end.
 bool handle(Wheel& wheel, const AaMessage& message)
 {
     if (message.id() == AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG && stopOrder.take()) {
@@ -75,7 +75,7 @@ void serve(Wheel& wheel)
     }
 }
 
-// Tells the address for as long as the EU runs, however it ends.
+// Publishes the EU's address while the EU runs, however it ends.
 struct Running {
     explicit Running(TAaSysComSicad own) { address = own; }
     ~Running()

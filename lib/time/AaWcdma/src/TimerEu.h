@@ -1,12 +1,12 @@
-// The EU that turns the wheel.
+// The EU that runs the frame timers.
 #pragma once
 #include "Timers.h"
 
 namespace wcdma {
 
 Table& table();
-TAaSysComSicad euAddress(); // 0 while it does not run
-// Both wait for the outcome.
+TAaSysComSicad euAddress(); // 0 while it doesn't run
+// Both return after the EU has started or ended.
 bool startEu();
 bool stopEu();
 

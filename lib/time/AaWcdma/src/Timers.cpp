@@ -88,7 +88,7 @@ bool Wheel::expire(Timer& timer)
         print.dbg("%s(): TIMEOUT Timer id %d (%p) hyperframe %d frame %d period %d", eu, timer.id, &timer, 0,
                   timer.frame, timer.period);
         const SAaWcdmaTimeoutInd timeout = {.frame = timer.frame, .timerId = timer.id};
-        // An EU that is stuck must not fill the message pool with its periods.
+        // A stuck EU must not fill the message pool with periodic messages.
         const bool isWanted = !timer.period || aaSysComKeepsUp(timer.receiver, sizeof timeout);
         if (isWanted && !AaMessage::with(AAWCDMATIME_TIMEOUT_IND_MSG, timeout, timer.receiver).send(sender_))
             aaReport(aaCodeTime, "AaWcdmaTime: no message for a timer's expiry");
@@ -126,7 +126,7 @@ void Wheel::turnTo(u32 frame, u64 now)
     latest_ = frame;
 }
 
-// Periods go on from here, in step with their frame numbers. What has still to begin awaits its own number.
+// Periodic timers continue here, in step with their frame numbers. The others wait for their own frame.
 void Wheel::turnBackTo(u32 frame)
 {
     latest_ = frame;
@@ -144,7 +144,7 @@ void Wheel::start(Timer& timer)
     print.dbg("%s(): Timer id %d (%p) hf %d f %d (create hf %d f %d) period %d", eu, timer.id, &timer, 0,
               timer.frame, 0, timer.createdAt, timer.period);
     ++count_;
-    // Expiries that passed while its start was on the way.
+    // Handle the expiries that were due before the start message arrived.
     const u32 steps = (latest_ - timer.createdAt) % frameCount, passed = isSetBack(steps) ? 0 : steps;
     for (u32 due = (timer.frame - timer.createdAt) % frameCount; due <= passed; due += timer.period)
         if (!expire(timer))

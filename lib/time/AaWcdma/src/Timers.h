@@ -1,6 +1,6 @@
-// Frame timers. Any thread takes a record from the table and sends its address to the timer EU; from there on
-// the record is the EU's, but for the mark that deletes it. The EU allocates nothing but messages, and sleeps
-// on its queue while it has no timer.
+// Frame timers. Any thread takes a record from the table and sends its address to the timer EU. From then on
+// only the EU uses the record; other threads may only mark it as deleted. The EU allocates nothing but
+// messages. It sleeps on its queue while there is no timer.
 #pragma once
 #include "AaClock.h"
 #include "AaFeaturePrint.h"
@@ -23,14 +23,14 @@ struct Order {
 struct Timer : Order {
     enum class State : u8 { Free, Announced, Running };
     u32 id;
-    Timer* next; // in its frame's slot, or among the free
+    Timer* next; // in the slot of its frame, or in the free list
     State state;
     bool hasExpired;
     std::atomic<bool> isDeleted;
 };
 
 struct StartInd {
-    u64 timer; // its address; anybody can send any number
+    u64 timer; // the timer's address; check it, because any program can send one
     u32 isDueNow;
     u32 unused;
 };
@@ -45,15 +45,15 @@ struct TimerList {
 
 class Table {
 public:
-    Timer* add(const Order& order); // NULL when all are in use
-    Timer* claim(u64 address);      // NULL unless a timer lies there that is still to start
+    Timer* add(const Order& order); // returns NULL when all are in use
+    Timer* claim(u64 address);      // returns NULL unless a timer at this address waits for its start
     u32 markDeleted(u32 id);
     void release(Timer& timer);
     void clear();
 
 private:
     std::mutex mutex_;
-    u32 everUsed_ = 0; // ids come back as late as possible
+    u32 everUsed_ = 0; // an id is reused as late as possible
     TimerList free_;
     std::array<Timer, mostTimers> timers_{};
 };
@@ -63,15 +63,15 @@ class Wheel {
 public:
     Wheel(Table& table, TAaSysComSicad sender) : table_(table), sender_(sender) {}
     bool isEmpty() const { return count_ == 0; }
-    // Handles every frame up to this one. A step of more than half the circle is a clock that was set back:
-    // then nothing expires. Only a process that was halted for so long has really missed those frames.
+    // Handles all frames up to this one. If the step is more than half the circle, the clock was set back and
+    // nothing expires; but after a process was stopped for so long, it has really missed these frames.
     void turnTo(u32 frame, u64 now = aaNow());
-    // The wheel must have reached the frame of its creation.
+    // The wheel must have reached the frame in which the timer was created.
     void start(Timer& timer);
 
 private:
     void turnBackTo(u32 frame);
-    bool expire(Timer& timer); // false: that was its end
+    bool expire(Timer& timer); // returns false if the timer has ended
     void noteMissed(u32 gap, u32 frame);
 
     Table& table_;

@@ -7,11 +7,11 @@ constexpr i32 raster = 200;
 
 struct Range {
     i32 offset;
-    u32 first, last; // 0: the band has none
+    u32 first, last; // 0: the band has no such range
     bool holds(u32 channel) const { return channel != 0 && channel >= first && channel <= last; }
 };
 struct Link {
-    Range general, additional; // the additional channels lie half a raster step aside
+    Range general, additional; // additional channels are shifted by half a raster step
 };
 struct Band {
     i32 number;
@@ -20,7 +20,7 @@ struct Band {
 };
 using Direction = Link Band::*;
 
-// Where ranges overlap, the earlier band holds.
+// Where ranges overlap, the earlier band counts.
 constexpr Band bands[] = {
     {1, 190000, {{0, 9612, 9888}, {}}, {{0, 10562, 10838}, {}}},
     {2, 80000, {{0, 9262, 9538}, {1850100, 12, 287}}, {{0, 9662, 9938}, {1850100, 412, 687}}},

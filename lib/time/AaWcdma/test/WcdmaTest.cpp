@@ -88,7 +88,7 @@ TEST_F(FrameWheel, AClockSetBackExpiresNothingAndSilencesNoPeriod)
     start(1000, 1100, 0);
     EXPECT_EQ((Frames{1001, 1005}), turnTo(1006));
     EXPECT_EQ(Frames{}, turnTo(100));
-    start(1006, 1007, 0); // its start was on the way
+    start(1006, 1007, 0); // the start message was still on the way
     EXPECT_EQ((Frames{101, 105}), turnTo(106));
     EXPECT_EQ(Frames{1100}, (turnTo(1099), turnTo(1100)));
 }
@@ -118,7 +118,7 @@ TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
 TEST_F(FrameWheel, WhoReadsNothingGetsNotEveryPeriod)
 {
     start(0, 1, 1);
-    constexpr u32 frames = 100000; // more than the pool holds messages
+    constexpr u32 frames = 100000; // more messages than fit the pool
     for (u32 i = 1; i <= frames; ++i)
         wheel->turnTo(i % wcdma::frameCount);
     EXPECT_LT(turnTo(frames % wcdma::frameCount).size(), 20000u);

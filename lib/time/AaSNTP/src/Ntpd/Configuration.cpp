@@ -10,7 +10,7 @@ namespace {
 constexpr u32 mostStoredServers = 4;
 constexpr char driftFile[] = "/ram/ntp.drift";
 
-// The first address fixes the family.
+// The first address determines the family.
 bool AaSNTPCheckIpAddress(const std::string& text, int& family)
 {
     const Address address(text);
@@ -41,7 +41,7 @@ std::string interfaceLines(const Configuration& c)
     return lines;
 }
 
-// Replaced as a whole: ntpd may be starting just now.
+// Replaces the file as a whole, because ntpd may be reading it.
 bool AaSNTPCreateNtpConfigGeneral(const Configuration& c, const char* file, const char* stepLine, u32 maxDist)
 {
     std::string text =

@@ -11,7 +11,7 @@ struct Configuration {
         bool isFalseTicker = false;
     };
 
-    // None when a count or an address is wrong. Only addresses come into the files.
+    // Returns nothing when a count or an address is wrong. Only checked addresses get into the files.
     static std::optional<Configuration> from(const SAaSNTPConfiguration& request);
     bool writeFiles() const;
 
@@ -19,7 +19,7 @@ struct Configuration {
     i32 dscp = AASNTP_NO_DSCP;
     u32 maxDist = 0;
     bool noselectMode = false;
-    int family = 0; // of all addresses
+    int family = 0; // the family of all addresses
     std::vector<Server> servers;
 };
 

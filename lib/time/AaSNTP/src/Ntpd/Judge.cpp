@@ -24,7 +24,7 @@ double distanceMs(const Peer& a, const Peer& b)
     return std::abs(std::trunc(a.latestOffsetMs) - std::trunc(b.latestOffsetMs));
 }
 
-// The first of the two reachable servers that agree best; none when no two agree.
+// Returns the first of the two reachable servers that agree best, or NULL when no two agree.
 const Peer* referenceOf(const std::vector<Peer>& peers)
 {
     const Peer* reference = nullptr;
@@ -77,7 +77,7 @@ Verdict Judge::look()
         verdict.result = EAaSNTPRetVal_QueryFailed;
         print.err("%s: AaSNTPGetPeerStatus returned error ret=%d", "AaSNTPSetCurrentStatus", verdict.result);
     } else {
-        if (!read) // normal while the clock is being set
+        if (!read) // normal while ntpd sets the clock
             print.inf("%s: AaSNTPSetCurrentStatus returned %d", handler, EAaSNTPRetVal_QueryFailed);
         const Reading reading = read.value_or(nothingKnown());
         const SAaSNTPStates states = statesOf(reading);
@@ -183,7 +183,7 @@ bool Judge::actOn(const Reading& reading)
     return true;
 }
 
-// True when a new mark matters to the running ntpd.
+// Returns true if ntpd must restart because of a newly marked server.
 bool Judge::markFalseTickers(const Reading& reading)
 {
     constexpr auto* function = "CheckOffsetsForFalsetickerAndReconfigure";
@@ -197,7 +197,7 @@ bool Judge::markFalseTickers(const Reading& reading)
     bool isChanged = false, matters = false;
     for (size_t i = 0; i < reading.peers.size(); ++i) {
         const Peer& peer = reading.peers[i];
-        if (!peer.isReachable()) // or not yet: that tells nothing of its time
+        if (!peer.isReachable()) // its time is unknown
             continue;
         auto& [address, isMarked] = configuration_.servers[i];
         const bool isFalse = distanceMs(peer, *reference) > mostOffsetMs;

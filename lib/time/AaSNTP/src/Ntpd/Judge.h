@@ -1,5 +1,5 @@
-// Judges the servers whenever somebody asks for their states, and restarts ntpd when it follows a false
-// ticker, has lost its server, has had none for 70 s or is more than a second off.
+// Judges the servers whenever their states are requested. Restarts ntpd when it follows a false ticker, has
+// lost its server, has had none for 70 s, or is off by more than a second.
 #pragma once
 #include "Runs.h"
 #include "SystemLog.h"
@@ -17,13 +17,13 @@ public:
 
     Verdict look();
     EAaSNTPRetVal stop();
-    EAaSNTPRetVal restart(); // or start
+    EAaSNTPRetVal restart(); // also starts a stopped ntpd
 
 private:
     Reading nothingKnown() const;
     SAaSNTPStates statesOf(const Reading& reading) const;
     EAaSNTPState stateOf(const Reading& reading, size_t server) const;
-    bool actOn(const Reading& reading); // true: ntpd was restarted
+    bool actOn(const Reading& reading); // returns true if it restarted ntpd
     bool markFalseTickers(const Reading& reading);
     bool isLostForTooLong(const Reading& reading);
     bool hasLostItsServer(const Reading& reading);

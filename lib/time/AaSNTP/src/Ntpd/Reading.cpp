@@ -14,7 +14,7 @@ constexpr auto* neededOfPeer =
 
 using Names = std::initializer_list<const char*>;
 
-// Cut towards zero, and bounded so that no sum of a few overflows in nanoseconds.
+// Rounds towards zero. Limits the result, so that sums of a few values in nanoseconds can't overflow.
 i64 AaSNTPParseNtpqVar(const std::string& text, u16 digits)
 {
     constexpr i64 bound = INT64_MAX / 8000;
@@ -53,7 +53,7 @@ Peer peerOf(u16 association, Variables& v)
     p.jitter = duration(v["jitter"]);
     p.rootDistance = (p.delay + p.rootDelay) / 2 + p.dispersion + p.jitter + p.rootDispersion;
     p.poll = AaSNTPParseNtpqVar(v["ppoll"], 0);
-    // What is no believable number must never move the clock.
+    // An implausible offset must never move the clock.
     constexpr double twoCenturiesMs = 6.4e12;
     if (const double latest = atof(v["filtoffset"].c_str()); std::abs(latest) < twoCenturiesMs)
         p.latestOffsetMs = latest;
@@ -140,7 +140,7 @@ std::optional<Reading> readNtpd(const Configuration& configuration)
     }
     const auto& servers = configuration.servers;
     Reading reading = {std::vector<Peer>(servers.size())};
-    for (const Association association : associations) { // ntpd has an order of its own
+    for (const Association association : associations) { // ntpd lists the servers in its own order
         std::optional<Variables> variables = readPeer(query, association);
         if (!variables)
             return {};

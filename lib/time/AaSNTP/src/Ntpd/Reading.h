@@ -1,4 +1,4 @@
-// What ntpd knows, as numbers. Times are nanoseconds unless their name tells otherwise.
+// The values of ntpd as numbers. Times are in nanoseconds unless the name says otherwise.
 #pragma once
 #include "Configuration.h"
 
@@ -16,10 +16,10 @@ struct Quality {
 struct Peer : Quality {
     bool isReachable() const { return reach & 1; }
 
-    bool isKnown = false; // to ntpd
+    bool isKnown = false; // ntpd knows this server
     bool isFollowed = false;
     u16 association = 0;
-    u32 reach = 0; // a bit for each of the last eight polls, the latest lowest
+    u32 reach = 0; // a bit for each of the last eight polls; the lowest is the latest
     i64 rootDistance = 0, dispersion = 0, delay = 0, jitter = 0, poll = 0;
     double latestOffsetMs = 0;
 };
@@ -27,7 +27,7 @@ struct Peer : Quality {
 struct Reading {
     const Peer* followed() const;
 
-    std::vector<Peer> peers; // one for each configured server, in their order
+    std::vector<Peer> peers; // in the order of the configured servers
     Quality system;
     i64 frequency = 0, jitter = 0;
     std::string refid;

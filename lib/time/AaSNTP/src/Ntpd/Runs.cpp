@@ -24,7 +24,7 @@ bool isMissing(const char* program)
     return stat(program, &file) != 0;
 }
 
-// The shell in between tells it as 128 + the signal.
+// The shell that runs ntpd returns 128 + the signal.
 bool wasKilled(u32 status)
 {
     return WIFSIGNALED(status) || (WEXITSTATUS(status) > 128 && WEXITSTATUS(status) < 128 + NSIG);
@@ -35,14 +35,13 @@ const char* killArguments(int attempt)
     return attempt < gentleAttempts ? "ntpd" : "-s SIGKILL ntpd";
 }
 
-// A daemon that was killed left its ntpd running: with the former servers, and on the port that a new one
-// needs.
+// Ends the ntpd of a killed daemon. It would keep the old servers and the port that the new ntpd needs.
 void endFormer()
 {
     constexpr int attempts = 2 * gentleAttempts;
     for (int attempt = 0; attempt < attempts; ++attempt) {
         if (u32 status = 0; AaProCmdExec(killall, killArguments(attempt), 0, &status) || status)
-            return; // there is none
+            return; // none is left
         print.wrn("%s: ended an ntpd of a former daemon", "StartOneShot");
         AaSysTimeSleep(killPatienceUs, EAaSysTimeScale_Microseconds);
     }
@@ -62,7 +61,7 @@ u32 runProgram(void* argument)
     else
         print.inf("%s: Oneshot call succeeded", eu);
     run.hasEnded = true;
-    // Without this message nobody would start ntpd again.
+    // Repeat until it is sent, because without this message ntpd would never be started again.
     while (!AaMessage::with(exitIds[!run.isOneShot], run.waitStatus, serviceAddress).send(serviceAddress)) {
         print.err("%s: AaSysComMsgCreate error msgNotificationPtr=GLO_NULL", eu);
         AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
@@ -165,8 +164,8 @@ void Runs::standardEnded(const Run& run)
         pause();
 }
 
-// An ntpd that cannot start ends within milliseconds. The timer repeats, lest one lost message end the
-// service.
+// Waits before the next start, because an ntpd that can't start ends within milliseconds. The timer is
+// periodic, so that one lost message doesn't stop the service.
 void Runs::pause()
 {
     pauseSeconds_ = std::clamp(2 * pauseSeconds_, 1u, longestPauseSeconds);

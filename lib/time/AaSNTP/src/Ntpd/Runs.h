@@ -1,6 +1,6 @@
-// The runs of ntpd: a one-shot run until it has set the clock, then the standard run, and from the beginning
-// when that ends. Each has an EU of its own that waits for the program and then wakes the service EU. Anybody
-// can send that message, so what counts is the run's own record.
+// Runs ntpd: once to set the clock, then as a daemon. When that ends, both runs are repeated. An EU waits for
+// the end of each run and then wakes the service EU by message. Any program can send this message, so the
+// service checks the run's own record.
 #pragma once
 #include "AaSysTimer.h"
 #include "Configuration.h"
@@ -29,7 +29,7 @@ public:
     EAaSNTPRetVal startOneShot();
     EAaSNTPRetVal startStandard();
     EAaSNTPRetVal stop();
-    void goOn(); // when a run or a pause has ended
+    void goOn(); // call it when a run or a pause has ended
 
 private:
     EAaSNTPRetVal launch(bool isOneShot);

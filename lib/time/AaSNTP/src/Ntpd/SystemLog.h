@@ -1,4 +1,4 @@
-// The states in the SYSTEM log: after a start of ntpd, when they have changed enough, and every eighth time.
+// Writes the states to the SYSTEM log: after a start of ntpd, after large changes, and every eighth time.
 #pragma once
 #include "Reading.h"
 
@@ -6,7 +6,7 @@ namespace sntp {
 
 class SystemLog {
 public:
-    // starts: how often ntpd has been started.
+    // starts is the number of ntpd starts.
     void offer(const Reading& reading, const SAaSNTPStates& states, u32 starts);
 
 private:

@@ -16,7 +16,7 @@ constexpr u8 readStatus = 1, readVariables = 2;
 constexpr u8 isResponse = 0x80, isError = 0x40, hasMore = 0x20;
 constexpr size_t mostFragments = 32, mostValueLength = 99;
 
-// Big-endian.
+// In big-endian order.
 struct Header {
     u8 versionAndMode, opcode;
     u16 sequence, status, association, offset, count;
@@ -37,7 +37,7 @@ AaDescriptor connectTo(int family, const SocketAddress& address)
     return s;
 }
 
-// Values go into the log.
+// Makes a value safe for the log.
 std::string printable(std::string_view text)
 {
     std::string result(text.substr(0, mostValueLength));
@@ -53,7 +53,7 @@ std::string_view trimmed(std::string_view text)
     return text.substr(0, text.find_last_not_of(around) + 1);
 }
 
-// name=value, name="value, with commas", ...
+// Parses name=value, name="value, with commas", ...
 Variables parse(std::string_view text)
 {
     Variables variables;
@@ -100,8 +100,8 @@ std::optional<Variables> Query::variables(u16 association, std::string_view name
     return text ? std::optional(parse(*text)) : std::nullopt;
 }
 
-// Some ntpds put any bytes, commas and quotes among them, between the name and the samples. So the list is
-// asked for alone and read from its end.
+// Some ntpds put arbitrary bytes, even commas and quotes, between the name and the samples. So ask for this
+// list alone and read it from its end.
 std::string Query::samples(u16 association, const std::string& name)
 {
     constexpr size_t count = 8;
@@ -132,7 +132,7 @@ std::optional<std::string> Query::ask(u8 opcode, u16 association, std::string_vi
     return {};
 }
 
-// The fragments of the answer to the last question, in whatever order they come.
+// Joins the fragments of the answer to the last question, which may come in any order.
 std::optional<std::string> Query::collect(u8 opcode, bool& isRefused)
 {
     std::map<size_t, std::string> fragments;

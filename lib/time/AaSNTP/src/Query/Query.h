@@ -1,4 +1,4 @@
-// Questions to the local ntpd, by NTP's control protocol (mode 6; RFC 9327).
+// Asks the local ntpd by NTP's control protocol (mode 6; RFC 9327).
 #pragma once
 #include "AaDescriptor.h"
 #include <map>
@@ -14,16 +14,16 @@ struct Association {
     u16 id, status;
 };
 
-// Each question is asked twice and awaited for a second; all of them together have eight.
+// Sends each question up to twice and waits a second each time. All questions together take 8 s at most.
 class Query {
 public:
     explicit Query(int family);
     explicit operator bool() const { return bool(socket_); }
 
     std::optional<std::vector<Association>> associations();
-    // Of an association, or with 0 of the system. names: separated by commas; none for all.
+    // Returns variables of an association, or of the system for 0. names: separated by commas; none for all.
     std::optional<Variables> variables(u16 association, std::string_view names = {});
-    // One of the lists of the last eight samples, the newest first. Empty when ntpd does not tell it.
+    // Returns one of the lists of the last eight samples, newest first. Empty when ntpd doesn't provide it.
     std::string samples(u16 association, const std::string& name);
 
 private:

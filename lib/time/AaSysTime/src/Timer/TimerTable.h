@@ -1,13 +1,13 @@
 // All timers of the process, found by their id.
 //
-// A timer id is the index of a slot (1 to 4096) in its low half and the slot's generation in its high half.
-// Slots are given out first freed, first used, and each time with the next generation, so that an expiry that
-// is still on its way when its timer is deleted meets no other timer.
+// The low half of a timer id is the index of a slot (1 to 4096), the high half is the slot's generation. The
+// slot that has been free longest is used first, each time with the next generation. So an expiry that
+// arrives after its timer was deleted matches no other timer.
 //
-// The table's lock also decides who has a timer's message: a message changes its owner, or dies, only while
-// the lock is held. So an EU that ends has either taken its timers' messages along or finds that they are no
-// longer its own. Under the lock messages are copied, taken and destroyed and POSIX timers armed; nothing is
-// sent and no EU started.
+// The table's lock also protects the owner of a timer's message: a message changes its owner, or is deleted,
+// only with the lock held. So an ending EU either deletes its timers' messages, or finds that it no longer
+// owns them. With the lock held, messages are copied, taken and deleted, and POSIX timers armed; but no
+// message is sent and no EU started.
 #pragma once
 #include "AaSysTimer.h"
 #include <memory>
@@ -18,14 +18,14 @@
 
 struct AaTimerMessage {
     void* message;
-    u32 owner; // the EU that had the message at the creation; 0: a thread without queue
+    u32 owner; // the EU that owned the message when the timer was created; 0: a thread without queue
 };
 
 struct AaTimerCallback {
     TAaSysTimerCallback function;
     void* parameter;
     u32 parameterSize;
-    std::shared_ptr<u8[]> copy; // keeps parameter alive when the timer has its own
+    std::shared_ptr<u8[]> copy; // keeps parameter alive if the timer has its own copy
     u32 priority;               // of the EUs that run the function
     char creator[20];           // name of the EU that created the timer
 };
@@ -34,28 +34,27 @@ struct AaTimer {
     TAaSysTimerId id = 0;
     timer_t posixTimer = {};
     itimerspec times = {};
-    u64 notBefore =
-        0; // no expiry counts before this time (CLOCK_MONOTONIC, ns): it was meant for an earlier setting
+    u64 notBefore = 0; // an earlier expiry (CLOCK_MONOTONIC, ns) belongs to an older setting and is ignored
     std::variant<AaTimerMessage, AaTimerCallback> work;
-    std::unique_ptr<AaTimer> next; // in a list of removed timers
+    std::unique_ptr<AaTimer> next; // links removed timers
 
     bool oneShot() const { return times.it_interval.tv_sec == 0 && times.it_interval.tv_nsec == 0; }
-    int arm(); // with times; 0 or errno
+    int arm(); // starts the timer with times; returns 0 or errno
 };
 
 class AaTimerTable {
 public:
     static constexpr u32 capacity = 4096;
 
-    // All but allocate are called with the lock held.
+    // Hold the lock for all calls except allocate.
     std::mutex lock;
 
-    TAaSysTimerId allocate(); // a free id, 0 when there is none
+    TAaSysTimerId allocate(); // returns a free id, or 0
     void release(TAaSysTimerId id);
-    void add(AaTimer* timer) { slots_[index(timer->id)].timer = timer; } // under an allocated id
+    void add(AaTimer* timer) { slots_[index(timer->id)].timer = timer; } // the id must be allocated
     AaTimer* find(TAaSysTimerId id) const;
-    std::unique_ptr<AaTimer> remove(AaTimer* timer); // and releases its id
-    // Removes the timers that fit, and gives them as a list.
+    std::unique_ptr<AaTimer> remove(AaTimer* timer); // also releases its id
+    // Removes the timers for which fits returns true. Returns them as a list.
     template <class Fits>
     std::unique_ptr<AaTimer> removeAll(Fits fits)
     {
@@ -80,11 +79,10 @@ private:
 
     Slot slots_[capacity + 1] = {}; // slot 0 is not used
     u32 used_ = 0;
-    u32 fresh_ = 1; // slots from here on were never used
+    u32 fresh_ = 1; // the first slot that was never used
     u16 firstFree_ = 0, lastFree_ = 0;
 };
 
-// Ending EUs still look for their timers while the process runs its exit handlers: the table is never
-// destroyed.
+// Never destroyed: ending EUs look for their timers even while the process runs its exit handlers.
 extern AaTimerTable aaTimerTable;
 static_assert(std::is_trivially_destructible_v<AaTimerTable>);

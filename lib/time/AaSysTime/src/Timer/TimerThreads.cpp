@@ -19,19 +19,19 @@
 namespace {
 
 constexpr u32 pollUs = 100;
-constexpr u32 stopPolls = 20000; // 2 s and more
+constexpr u32 stopPolls = 20000; // at least 2 s
 constexpr u32 launchRetries = 50;
 constexpr u32 launchRetryUs = 200000;
 
 std::atomic<bool> stopping;
 
-std::atomic<u32> threads[2]; // by kind
+std::atomic<u32> threads[2]; // one for each kind
 std::atomic<u32>& threadOf(AaTimerKind kind)
 {
     return threads[int(kind)];
 }
 
-// A forked child has neither these threads nor timers.
+// A forked child has neither these threads nor the timers.
 void forgetInChild()
 {
     threads[0] = threads[1] = 0;
@@ -39,7 +39,7 @@ void forgetInChild()
 }
 [[maybe_unused]] const int atFork = aaAtFork(nullptr, nullptr, forgetInChild);
 
-// Tells for as long as the thread runs, however it ends.
+// Records the thread's id while the thread runs, however it ends.
 class Running {
 public:
     explicit Running(AaTimerKind kind) : thread_(threadOf(kind)) { thread_ = u32(gettid()); }
@@ -64,7 +64,7 @@ bool isEarly(const AaTimer& timer)
     return aaNow() < timer.notBefore;
 }
 
-// Deletes a list of timers that are out of the table.
+// Deletes a list of timers that were removed from the table.
 void destroy(std::unique_ptr<AaTimer> timers, const char* function)
 {
     while (timers) {
@@ -95,7 +95,7 @@ void serveMessage(TAaSysTimerId id)
         owner = AaSysComMsgGetOwner(work.message);
         creator = work.owner;
         if (owner == creator && !timer->oneShot()) {
-            // An EU that is stuck must not fill the message pool with its periods.
+            // A stuck EU must not fill the message pool with periodic messages.
             if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message),
                                 AaSysComMsgGetPayloadSize(work.message)))
                 message = AaSysComMsgCreateCopy(work.message);
@@ -133,7 +133,7 @@ void serveCallback(TAaSysTimerId id)
         }
         if (isEarly(*timer))
             return;
-        // Shares the parameter block: the timer may go meanwhile.
+        // Shares the parameter block, because the timer may be deleted meanwhile.
         work = std::get<AaTimerCallback>(timer->work);
         if (timer->oneShot())
             done = aaTimerTable.remove(timer);
@@ -141,7 +141,7 @@ void serveCallback(TAaSysTimerId id)
     destroy(std::move(done), function);
     char name[40];
     snprintf(name, sizeof name, "%s_CbTimer_%i", work.creator, i32(id));
-    // While the process gets no more threads the expiry waits: a timer that runs once must not be lost.
+    // If the process can't create threads, wait and try again: a one-shot timer must not be lost.
     const auto launch = [&] {
         TAaProEuId eu;
         return AaProEuCreateAndStart(&eu, name, work.function, 8000, work.priority, work.parameter,
@@ -213,7 +213,7 @@ void stop(AaTimerKind kind)
     print.dbg(kind == AaTimerKind::Message ? "%s: Signal for message timer sent to pid %d\n"
                                            : "%s: Signal for callback timer sent to pid %d\n",
               "AaSysTimeEeShutdown", thread);
-    // To this very thread: a signal to the process could meet a thread that does not block it.
+    // Signal this thread directly: the process has threads that may not block the signal.
     tgkill(getpid(), pid_t(thread), aaTimerSignal(kind));
     for (u32 i = 0; i < stopPolls && threadOf(kind) != 0; ++i)
         usleep(pollUs);

@@ -1,7 +1,7 @@
-// The two threads of a process that serve its timers' expiries.
+// The two threads of a process that handle expired timers.
 //
 // Each timer is a POSIX timer that signals the thread of its kind with the timer's id. All threads of the
-// process block both signals; only these two take them.
+// process block both signals; only these two receive them.
 #pragma once
 #include "AaBase.h"
 #include <signal.h>
@@ -12,10 +12,10 @@ inline int aaTimerSignal(AaTimerKind kind)
 {
     return kind == AaTimerKind::Message ? SIGRTMAX - 10 : SIGRTMAX;
 }
-u32 aaTimerThread(AaTimerKind kind); // its thread id, 0 while it does not run
+u32 aaTimerThread(AaTimerKind kind); // the thread's id; 0 while it doesn't run
 
 void aaTimerThreadsStart(); // returns when both run
-void aaTimerThreadsStop();  // with all timers
+void aaTimerThreadsStop();  // also deletes all timers
 
-// Takes a message from the EU that has it. With the table's lock held.
+// Takes a message from the EU that owns it. Call it with the table's lock held.
 void aaTimerTakeMessage(void* message);

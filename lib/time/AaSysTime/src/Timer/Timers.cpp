@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u32 euPriorities[] = {29, 15, 1, 0}; // by the priority that callers give
+constexpr u32 euPriorities[] = {29, 15, 1, 0}; // for the callers' priorities 0 to 3
 
 void report(const char* text, i32 line, int error = 0)
 {
@@ -21,7 +21,7 @@ void report(const char* text, i32 line, int error = 0)
                           error ? sizeof extra : 0, text, __FILE__, line);
 }
 
-// A timer's message as it was under the lock, for a print after it.
+// Saves what a print needs of a message, because the print comes after the lock is released.
 class MessageNote {
 public:
     MessageNote() = default;
@@ -61,7 +61,7 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
         return EAaSysTimeRetVal_Error;
     }
     if (times.it_value.tv_sec == 0 && times.it_value.tv_nsec == 0)
-        times.it_value.tv_nsec = 1; // at once; 0 would leave it disarmed
+        times.it_value.tv_nsec = 1; // expires at once; 0 would disarm it
 
     std::unique_ptr<AaTimer> timer(new (std::nothrow) AaTimer);
     if (!timer) {
@@ -93,7 +93,7 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
 
     int error;
     {
-        // The lock keeps the first expiry waiting until all is in place, the caller's variable included.
+        // The lock delays the first expiry until everything is set, including the caller's variable.
         std::lock_guard lock(aaTimerTable.lock);
         const TAaSysTimerId before = std::exchange(*timerIdPtr, id);
         aaTimerTable.add(timer.get());

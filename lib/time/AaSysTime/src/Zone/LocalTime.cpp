@@ -1,4 +1,4 @@
-// Reading the zone. Printing and allocating may ask for local time, so nothing here takes a lock of ours.
+// Reads the zone. Printing and allocating may ask for local time, so don't take our locks here.
 #include "AaStartupMode.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
@@ -22,11 +22,11 @@ i32 systemOffset()
 i32 AaSysTimeTimezoneGetOffset(void)
 {
     const SAaSysTimeZoneBlock* block = aaSysTimeShared.zone;
-    static thread_local bool isInside; // asked again by what this function calls
+    static thread_local bool isInside; // called again by a function that this one calls
     if (std::exchange(isInside, true))
         return block ? block->offsetMinutes.load() : 0;
 
-    // In RAT mode the zone is somebody else's to set.
+    // In RAT mode, another program sets the zone.
     const bool isForeign = block && AaStartupRatModeEnabled();
     if (isForeign)
         tzset();
@@ -43,7 +43,7 @@ i32 AaSysTimeGetDstOffset(void)
 {
     const i32 offset = AaSysTimeTimezoneGetOffset();
     const SAaSysTimeZoneBlock* block = aaSysTimeShared.zone;
-    // Once the node's zone has been set, this process's TZ may hold another one.
+    // After the node's zone was set, this process's TZ may name another zone.
     if (block && block->setCounter && !AaStartupRatModeEnabled()) {
         if (block->isDetached)
             return 0;

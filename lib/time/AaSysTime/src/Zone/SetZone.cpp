@@ -1,10 +1,10 @@
-// Setting the zone, and following its daylight-saving changes: timers of ten minutes at most, since the clock
-// may be set, last until a minute before the change; from there the local time is looked at ten times a
-// second until it shows the change.
+// Sets the zone and follows its daylight-saving changes. Timers of at most ten minutes (the clock may be set
+// meanwhile) run until a minute before the change. Then local time is checked ten times a second until it
+// shows the change.
 //
-// Each timer carries the block's count of sets, so a newer set, in whichever process, silences it.
-// The daemon looks too, every 10 s: the process that set the zone may have ended, or the clock been set.
-// The tag is set outside the mutex, because its observers may set a zone.
+// Each timer carries the block's set counter, so a newer set in any process makes it invalid. The daemon also
+// checks every 10 s, because the process that set the zone may have ended, or the clock may have been set.
+// The tag is set without the mutex, because its observers may set a zone.
 #include "AaConfigTag.h"
 #include "AaFormat.h"
 #include "AaGuards.h"
@@ -29,7 +29,7 @@ constexpr auto* callbackName = "AaSysTime_timezoneDstCb";
 using Block = SAaSysTimeZoneBlock;
 
 std::mutex AaSysTimeTimezoneMutex;
-TAaSysTimerId ownTimer; // the block's id may be that of another process's timer
+TAaSysTimerId ownTimer; // the id in the block may belong to another process
 
 struct Now {
     Now() { localtime_r(&seconds, &local); }
@@ -63,7 +63,7 @@ void publishDst(const Block& block)
 
 u32 AaSysTime_timezoneDstCb(void* setCounterAtArming);
 
-// create: the timer call whose unit the latency has.
+// create determines the unit of latency.
 bool arm(Block& block, AaDstState state, u32 latency, const char* function,
          decltype(AaSysTimercCreate)* create = AaSysTimercCreate)
 {
@@ -84,12 +84,12 @@ void awaitChange(Block& block)
         AaSysTimercCreateLong);
 }
 
-// True when the change has come.
+// Returns true after the change.
 bool pollChange(Block& block)
 {
     const Now now;
     const i64 left = aaUnixSeconds(block.nextDstChange) - now.seconds;
-    if (now.isDst() != block.isDstActive || left < -pollSeconds) { // the latter: the clock was set
+    if (now.isDst() != block.isDstActive || left < -pollSeconds) { // second case: the clock was set
         block.offsetMinutes = now.offset();
         block.isDstActive = now.isDst();
         block.dstState = AaDstState::Waiting;
@@ -144,8 +144,8 @@ u32 AaSysTime_timezoneDstCb(void* setCounterAtArming)
     return 0;
 }
 
-// In the daemon, whose local time is that of /etc/localtime. One with a TZ speaks for the node until somebody
-// sets a zone.
+// Runs in the daemon, whose local time is that of /etc/localtime. If the daemon has a TZ, that determines the
+// node's offset until a zone is set.
 u32 followLocalTime(void*)
 {
     Block& block = *aaSysTimeShared.zone;
@@ -174,7 +174,7 @@ bool setByOffset(i32 offset)
         const AaMutexLock lock(AaSysTimeTimezoneMutex);
         if (!(block = zoneBlock("AaSysTime_setTimezoneOffsetInShm")))
             return false;
-        endSupervision(*block); // or the former zone's next change would replace the offset
+        endSupervision(*block); // otherwise the old zone's next change would replace the offset
         block->isDstActive = 0;
         block->isDetached = 1;
         block->offsetMinutes = i16(offset);

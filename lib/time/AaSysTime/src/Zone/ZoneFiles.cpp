@@ -42,7 +42,7 @@ bool writeSource(i32 offset, const char* function)
     return written && closed;
 }
 
-// "Europe/Helsinki  Sun Mar 29 00:59:59 2026 UT = Sun Mar 29 02:59:59 2026 EET isdst=0 gmtoff=7200"
+// Parses "Europe/Helsinki  Sun Mar 29 00:59:59 2026 UT = Sun Mar 29 02:59:59 2026 EET isdst=0 gmtoff=7200"
 std::optional<SAaTime> parseChange(const std::string& line)
 {
     constexpr auto* function = "AaSysTime_processZdumpOutputLine";
@@ -69,7 +69,7 @@ std::optional<SAaTime> parseChange(const std::string& line)
 bool isKnown(const std::string& name)
 {
     constexpr auto* legal = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_+-/";
-    // "localtime" is a link back to /etc/localtime.
+    // "localtime" links back to /etc/localtime.
     std::error_code unread;
     return !name.empty() && name[0] != '/' && name[0] != '-' && name.find_first_not_of(legal) == name.npos &&
            name != "localtime" && std::filesystem::is_regular_file(zoneFolder + name, unread);
@@ -100,7 +100,7 @@ bool compileFixedZone(i32 offsetMinutes)
     return true;
 }
 
-// By renaming a new link, so that no program ever finds none.
+// Renames a new link, so that /etc/localtime always exists.
 bool makeLocal(const char* name)
 {
     constexpr auto* function = "AaSysTime_linkTimezoneFile";
@@ -115,8 +115,8 @@ bool makeLocal(const char* name)
     return false;
 }
 
-// The file's last line is the rule that holds from now on, such as EET-2EEST,M3.5.0/3,M10.5.0/4 or
-// <+0530>-5:30. It counts westwards.
+// The last line of the file is the rule for the future, such as EET-2EEST,M3.5.0/3,M10.5.0/4 or <+0530>-5:30.
+// It counts westwards.
 std::optional<i32> standardOffset()
 {
     std::string file;
@@ -155,7 +155,7 @@ std::optional<SAaTime> nextChange(const std::string& changes)
     constexpr auto* function = "AaSysTime_updateDstChangeTime";
     const i64 now = i64(AaSysTimeGetOsTimeInMicroseconds() / 1000000);
     std::istringstream lines(changes);
-    bool isBefore = true; // a change has two lines: the second before it, and its first
+    bool isBefore = true; // each change has two lines: the last second before it, and the first after it
     for (std::string line; std::getline(lines, line); isBefore = !isBefore) {
         const std::optional<SAaTime> t = parseChange(line);
         if (!t) {

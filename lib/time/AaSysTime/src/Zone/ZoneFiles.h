@@ -1,4 +1,4 @@
-// The system's zone database, and the programs that write and read it. Failures are printed.
+// Reads and writes the system's zone database, by its own programs. Prints failures.
 #pragma once
 #include "AaSysTime.h"
 #include <optional>
@@ -8,16 +8,16 @@ namespace zone {
 
 constexpr char fixedZone[] = "QOXZone";
 
-// Whether it names one, and can name nothing outside of the database's folder.
+// Returns whether the name is a zone in the database's folder.
 bool isKnown(const std::string& name);
 bool compileFixedZone(i32 offsetMinutes);
-bool makeLocal(const char* name); // points /etc/localtime at it
-// Minutes that the standard time of /etc/localtime is ahead of UTC, whatever TZ says.
+bool makeLocal(const char* name); // makes /etc/localtime a link to this zone
+// Returns by how many minutes the standard time of /etc/localtime is ahead of UTC. Ignores TZ.
 std::optional<i32> standardOffset();
 
-// The changes of this year and the next, as lines of zdump.
+// Returns the changes of this year and the next, as lines of zdump.
 std::optional<std::string> listChanges(const char* name, const char* function);
-// The last second before the next one, in UTC.
+// Returns the last second before the next change, in UTC.
 std::optional<SAaTime> nextChange(const std::string& changes);
 
 } // namespace zone
