@@ -1,4 +1,4 @@
-/* The result of every configuration call: a signed 32-bit value. */
+/* The result of all configuration calls: a signed 32-bit value. */
 #ifndef AA_CONFIG_RET_H
 #define AA_CONFIG_RET_H
 

@@ -1,9 +1,9 @@
-/* R&D parameters: 32-bit values, addressed by a key with the domain in the high and the index in the low 16
-   bits. Every process has its own table; the R&D master keeps the processes and nodes of a system in step.
-   The value of a component's own key switches its debug prints on.
+/* R&D parameters: 32-bit values. The high 16 bits of a parameter's key are its domain, the low 16 bits its
+   index. Each process has its own table; the R&D master synchronises the processes and nodes of a system. The
+   value of a component's own key switches its debug prints on.
 
-   AaConfigRadGetValue takes no lock and no memory and may be called at any time, also from signal handlers.
- */
+   AaConfigRadGetValue takes no lock and allocates no memory. It may be called at any time, also in signal
+   handlers. */
 #ifndef AA_CONFIG_RAD_H
 #define AA_CONFIG_RAD_H
 
@@ -29,7 +29,7 @@ typedef struct SAaConfigRadParamData {
     u32 currentValue;
     u32 oneResetValue;
     u32 persistentValue;
-    u32 setMask; /* EAaConfigRadParamSetMask, 0: at its default */
+    u32 setMask; /* EAaConfigRadParamSetMask; 0 for the default */
 } SAaConfigRadParamData;
 
 typedef struct SAaConfigRadSyncParams {
@@ -50,15 +50,15 @@ typedef enum EAaConfigRadSettingType {
 } EAaConfigRadSettingType;
 
 /* Values. */
-AA_API u32 AaConfigRadGetValue(u32 tag); /* 0 for what does not exist */
+AA_API u32 AaConfigRadGetValue(u32 tag); /* 0 if it does not exist */
 AA_API EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value);
 AA_API EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value);
 AA_API EAaConfigRet AaConfigRadSetDefaultValues(u32 domain);
 AA_API EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count);
 
-/* Domains 0 to 104; 1, 35 and 63 are the library's. Each process registers the domains that it uses. The
-   initialisation function calls AaConfigRadSetMaxTagCount once and AaConfigRadSetDefault for each parameter.
-   Names are not copied. Both registrations are the same. */
+/* Domains 0 to 104; the library uses 1, 35 and 63. Each process registers the domains that it uses. The
+   initialisation function calls AaConfigRadSetMaxTagCount once, and AaConfigRadSetDefault for each parameter.
+   Names are not copied. RegisterDomain and RegisterDomainSynch do the same. */
 AA_API EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count,
@@ -70,13 +70,14 @@ AA_API void AaConfigRadFreeDomain(u32 domain);
 AA_API EAaConfigRet AaConfigRadSetMaxDomainCount(u32 count);
 AA_API i32 AaConfigRadGetMaxDomainCount(void);
 
-/* Names; NULL when there is none. */
+/* Return a name, or NULL if there is none. */
 AA_API const char* AaConfigRadGetDomainString(u32 tag);
 AA_API const char* AaConfigRadGetTagString(u32 tag);
-/* Name of the tag that tells that a domain is in step with the master, as snprintf. */
+/* Writes the name of the tag that is set when a domain is synchronised with the master. Returns like
+   snprintf. */
 AA_API i32 AaConfigRadGetDomainSynchedTagString(char* buffer, u32 size, u32 domain);
 
-/* Whole-domain reads; arrays hold AaConfigRadGetTagCount records. */
+/* Read a whole domain. The arrays must have room for AaConfigRadGetTagCount records. */
 AA_API u32 AaConfigRadGetTagCount(u32 domain);
 AA_API i32 AaConfigRadGetNonDefaultTagCount(u32 domain);
 AA_API void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain);
@@ -87,15 +88,15 @@ AA_API void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
 AA_API void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count);
 AA_API void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params);
 
-/* Callbacks run in the changing thread, under the R&D locks: they must not block. A callback may unregister
-   itself. */
+/* Callbacks run in the thread that makes the change, under the R&D locks, so they must not block. A callback
+   may unregister itself. */
 AA_API EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback);
 AA_API EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback);
 AA_API EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback);
 AA_API EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback);
 
 /* Messages to subscribed SysCom addresses: {key, new value} for a changed value, {domain} for a domain that
-   was restored or updated as a whole. Words in host order. */
+   was restored or updated as a whole. The words are in host order. */
 #define AACONFIG_RAD_CHANGE_NOTIF_MSG 0x08D1
 #define AACONFIG_RAD_UPDATE_NOTIF_MSG 0x1B90
 AA_API EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address);
@@ -103,10 +104,10 @@ AA_API void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address);
 AA_API EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address);
 AA_API void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address);
 
-/* Requests to the R&D master: system-wide values (Global) and those of single nodes (Local). They wait for
-   the answer, at most 10 s. setMask: EAaConfigRadParamSetMask. Reads: *count 0 and *params NULL gives all
-   parameters in a new array (released with AaMemUnRef); otherwise the caller's *count records are filled by
-   their indices. */
+/* Requests to the R&D master, for system-wide values (Global) or values of single nodes (Local). They wait at
+   most 10 s for the answer. setMask is an EAaConfigRadParamSetMask. Reading with *count 0 and *params NULL
+   returns all parameters in a new array (release with AaMemUnRef); otherwise the caller's *count records are
+   filled according to their indices. */
 AA_API EAaConfigRet AaConfigRadSetMasterValue(u32 tag, u32 value);
 AA_API EAaConfigRet AaConfigRadSetGlobalValues(u32 setMask, u32 domain, u32 count,
                                                SAaConfigRadParams* params);

@@ -1,6 +1,6 @@
-/* The R&D parameter files: lines "<key> = <value> # comment", comments and empty lines. Paths are volume
-   paths. Callers use the variables, never the functions. Writing and removing give 0 when it is done, and
-   otherwise leave the file as it was. */
+/* The R&D parameter files, which consist of lines "<key> = <value> # comment", comments and empty lines.
+   Paths are volume paths. Call through the variables, never the functions. Writing and removing return 0 on
+   success; otherwise the file is unchanged. */
 #ifndef AA_CONFIG_RAD_FILES_H
 #define AA_CONFIG_RAD_FILES_H
 
@@ -8,7 +8,7 @@
 #include "AaFile.h"
 #include "AaGpuSimpleLinkedList.h"
 
-/* A list of values: a head and elements, all of them AaMem blocks. */
+/* A list of values: a head and its elements, all of them AaMem blocks. */
 typedef SAaGpuSimpleLinkedListElement SStoreValueList;
 typedef struct SStoreValue {
     SAaGpuSimpleLinkedListElement links;
@@ -18,7 +18,7 @@ typedef struct SStoreValue {
 AA_API void AaConfigRadFreeStoreValueList(SStoreValueList* list);
 
 enum EAaConfigRadStorage {
-    EAaConfigRadStorage_Global = 1, /* the node's files of system-wide values */
+    EAaConfigRadStorage_Global = 1, /* the node's files with system-wide values */
     EAaConfigRadStorage_Local = 2
 };
 
@@ -36,7 +36,7 @@ AA_API char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType);
 AA_API u32 AaConfigRadHasWriteAccesToFileSystem(void);
 AA_API u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 domain,
                                                 SAaConfigRadParamData* records, u32 count);
-/* Written elements whose key was in the file leave the list. */
+/* If the file already had a written element's key, the element is removed from the list. */
 AA_API u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType);
 AA_API u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path);
 AA_API u32 AaConfigRadRemoveParamsFromFile(SStoreValueList* keys, u32 settingType, u32 storageType);
@@ -59,7 +59,7 @@ AA_API u32 (*aaConfigRadRemoveDomainFromFilePath)(u32, const char*);
 AA_API u32 (*aaConfigRadRemoveFile)(u32, u32);
 AA_API u32 (*aaConfigRadRemoveFilePath)(const char*);
 
-/* Applies the values of a file to this process, or with toMaster to the whole system. */
+/* Sets the values of a file in this process, or with toMaster in the whole system. */
 AA_API void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster);
 
 #endif

@@ -1,4 +1,4 @@
-/* A whole tag, as requests carry it and files are read into. */
+/* A complete tag, for requests and for tags read from a file. */
 #ifndef AA_CONFIG_TAG_DATA_H
 #define AA_CONFIG_TAG_DATA_H
 

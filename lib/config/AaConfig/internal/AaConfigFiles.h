@@ -1,4 +1,4 @@
-// What the services that keep configuration files share.
+// Shared by the services that keep configuration files.
 #pragma once
 #include "AaConfig.h"
 #include "AaDescriptor.h"
@@ -9,17 +9,17 @@
 constexpr const char* aaConfigFileGroup = "btssw";
 constexpr u32 aaConfigFileMode = 0664;
 
-// Owner of a new configuration file: every application of the group may write it.
+// Owner and mode of a new configuration file: all applications of the group may write it.
 AaSafeFileOwner aaConfigFileOwner();
 
-// The native path of a volume path, empty when there is no such volume.
+// Returns the native path of a volume path, or an empty string if there is no such volume.
 std::string aaConfigNativePath(const char* path);
-// Copies a damaged file to "<path>.bad" for whoever repairs it, before its remains are written again.
+// Copies a damaged file to "<path>.bad", so that somebody can repair it, before the file is written again.
 bool aaConfigKeepDamaged(const std::string& native);
 
-// A right that one process of the node has at a time, or several who only read: a file lock on a shared
-// object, dropped by the kernel when its holder dies. Strangers cannot open the object; a folder, or a file
-// that they may read, they could keep locked for ever.
+// A lock between the processes of a node, for one writer or several readers. It is a file lock on a shared
+// object, so the kernel releases it when the holder dies. Other users cannot open the object; they could lock
+// a readable file or folder forever.
 class AaConfigObjectLock {
 public:
     AaConfigObjectLock(const char* object, int operation); // LOCK_EX or LOCK_SH
@@ -32,14 +32,14 @@ private:
     AaDescriptor file_;
 };
 
-// Lies in shared memory; NULL when it could not be mapped.
+// Lies in shared memory. NULL if it could not be mapped.
 AA_API pthread_rwlock_t* pcfFileRwLock;
 
-// Holds the persistent tag file, among all processes of the node.
+// Locks the persistent tag file for all processes of the node.
 //
-// What really excludes is the lock on the shared object. The read-write lock inside it is taken after that. A
-// process that dies leaves that one locked for good, so whoever has the file lock alone and cannot get it
-// makes it new; a reader goes on without it.
+// First takes the file lock on the shared object, then the read-write lock inside it. A process that dies
+// leaves the read-write lock locked forever. After a time-out, a writer therefore initialises it again, and a
+// reader goes on without it.
 class AaConfigPcfLock {
 public:
     enum class Mode { Read, Write };
@@ -49,7 +49,7 @@ public:
     AaConfigPcfLock& operator=(const AaConfigPcfLock&) = delete;
 
 private:
-    AaCancelGuard cancel_; // first: cancellation returns only after the unlock
+    AaCancelGuard cancel_; // first, so that the locks are released before cancellation is on again
     std::optional<AaConfigObjectLock> object_;
     bool locked_ = false;
 };

@@ -1,8 +1,8 @@
-// The readiness semaphores of AaConfig.h, for the EUs that start before the services they need.
+// The readiness semaphores of AaConfig.h, for EUs that start before the services they need.
 #pragma once
 #include "AaConfig.h"
 
-// Makes those that are not there yet.
+// Creates the semaphores that do not exist yet.
 void aaConfigCreateReadiness();
-// Returns when it is ready; every later waiter passes too.
+// Waits for the semaphore and posts it again, so that later waiters pass too.
 void aaConfigAwait(SAaSem* readiness);

@@ -1,11 +1,12 @@
-// The paths of the configuration files, each in a small object that the CE creates and every process maps.
+// The paths of the configuration files. Each lies in a small shared object that the CE creates and every
+// process maps.
 #pragma once
 #include <cstddef>
 #include <pthread.h>
 
 constexpr size_t pathObjectSize = 256;
 constexpr const char* earlyFileObject = "AACONFIG_EARLY_FILE";
-constexpr const char* radFileObject = "AACONFIG_RAD_TAG_FILE"; // locked by who changes any R&D parameter file
+constexpr const char* radFileObject = "AACONFIG_RAD_TAG_FILE"; // locked during changes of R&D parameter files
 constexpr const char* pcfLockObject = "AACONFIG_PCF_FILE_RW_LOCK";
 constexpr size_t pcfLockObjectSize = 56;
 static_assert(sizeof(pthread_rwlock_t) == pcfLockObjectSize, "read and written by every process of the node");
@@ -18,9 +19,9 @@ struct SharedPath {
 };
 extern const SharedPath sharedPaths[6];
 
-// CE: creates the object with the tag's value or the default, and tells the default by the tag.
+// CE: creates the object with the tag's value, or with the default, which is then stored in the tag.
 char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath);
-// EE: maps the object and tells its path by the tag, unless that is set.
+// EE: maps the object and stores its path in the tag, unless that is set.
 char* readConfigFilePath(const char* object, const char* tag);
 void printConfigFilesPaths();
 

@@ -1,4 +1,4 @@
-// The last prints of a feature, offered to troubleshooting snapshots as a file.
+// Offers the last prints of a feature as a file for troubleshooting snapshots.
 #include "AaConfig.h"
 #include "AaFile.h"
 #include "AaTrbl.h"

@@ -1,4 +1,4 @@
-// Group and mode of configuration files: applications of the group may rewrite them.
+// Group and mode of configuration files. All applications of the group may rewrite the files.
 #include "AaConfigFiles.h"
 #include "AaStartupMode.h"
 #include "Print.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// getgrnam and getpwnam keep their answer in static memory; several threads write files.
+// Uses the reentrant lookups, because several threads write files.
 template <class Entry, class Lookup>
 std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer)
 {
@@ -41,7 +41,7 @@ std::optional<uid_t> userId(const char* name)
     return entry ? std::optional(entry->pw_uid) : std::nullopt;
 }
 
-// True when the group differs and may be changed.
+// Returns true if the file has another group and this process may change it.
 bool isSetFileOwnerAndPermissionNeeded(const char* path)
 {
     if (!path) {

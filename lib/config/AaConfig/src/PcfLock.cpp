@@ -13,8 +13,8 @@
 
 pthread_rwlock_t* pcfFileRwLock = nullptr;
 
-// Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits
-// for the dead alone.
+// The lock is held only while a small file is read or written, and the file lock keeps other holders away. So
+// after this time the holder of the read-write lock must be dead.
 static constexpr u32 staleAfterMs = 20;
 
 AaConfigObjectLock::AaConfigObjectLock(const char* object, int operation)
@@ -30,7 +30,7 @@ AaConfigObjectLock::AaConfigObjectLock(const char* object, int operation)
 AaConfigObjectLock::~AaConfigObjectLock()
 {
     if (file_)
-        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
+        flock(file_.get(), LOCK_UN); // otherwise a forked child would keep the lock
 }
 
 void initPcfRwLock(pthread_rwlock_t* rwLock)

@@ -1,4 +1,4 @@
-// Tags that tell how far the start is, as semaphores that an EU can wait for.
+// Tags that show the progress of the start, as semaphores for which an EU can wait.
 #include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
 #include "AaSem.h"
@@ -18,7 +18,7 @@ namespace {
 struct Readiness {
     const char* tag;
     SAaSem** semaphore;
-    u32 length; // of a value that counts when it is not 0; 0: any value counts
+    u32 length; // 0: any value means ready; otherwise a non-zero value of this length
 };
 const Readiness readiness[] = {
     {aaTagMasterNid, &AaConfigMasterNidSem, sizeof(u16)},
@@ -30,7 +30,8 @@ const Readiness readiness[] = {
 
 } // namespace
 
-// Both starts run in the CE: the observer goes with the semaphore, or every set would post twice.
+// Both starts run in the CE. The observer is registered only together with its semaphore; otherwise each set
+// would post twice.
 void aaConfigCreateReadiness()
 {
     for (const Readiness& ready : readiness)

@@ -29,7 +29,7 @@ const SharedPath sharedPaths[6] = {
 
 static void copyPath(char* object, const void* path, size_t length)
 {
-    std::memcpy(object, path, std::min(length, pathObjectSize - 1)); // the object is clear: a NUL follows
+    std::memcpy(object, path, std::min(length, pathObjectSize - 1)); // the object is zeroed, so a NUL follows
 }
 
 static void* createSharedMemory(const char* object, size_t size)

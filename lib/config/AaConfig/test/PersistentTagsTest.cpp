@@ -1,4 +1,4 @@
-// Persistent tags over restarts, kills and full disks.
+// Persistent tags after restarts, kills and full disks.
 #include "AaConfigFiles.h"
 #include "AaConfigSharedPaths.h"
 #include "AaConfigTag.h"
@@ -24,7 +24,7 @@ std::string text(const char* name)
     return found;
 }
 
-// Words "name=value": a persistent set each; "-name" deletes. Prints the results.
+// Sets a persistent tag for each word "name=value" and deletes one for each "-name". Prints the results.
 AA_CHILD(configPersist)
 {
     startConfigApp();
@@ -103,7 +103,7 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
     EXPECT_EQ(0664u, status.st_mode & 07777);
     EXPECT_EQ(990u, status.st_gid);
 
-    // What the file would not give back is refused and changes nothing.
+    // Names and values that could not be read back from the file are refused and change nothing.
     EXPECT_EQ("1 1 1 1 ", persist({"k.s=a<b", "k\"q=1", "k<q=1", "k.n =1"}));
     EXPECT_EQ(expected, node.read("rom/pcf.xml"));
 
@@ -137,7 +137,7 @@ TEST(AaConfigPersistent, TagsSurviveKilledWriters)
     for (int i = 0; i < 50; ++i) {
         TestProcess writer("configWriter");
         ASSERT_EQ("ready", writer.readLine());
-        std::this_thread::sleep_for(std::chrono::microseconds(100 * i)); // another place each time
+        std::this_thread::sleep_for(std::chrono::microseconds(100 * i)); // kills at a new point each time
         writer.kill(SIGKILL);
         writer.wait();
         const std::string file = node.read("rom/pcf.xml");
@@ -185,11 +185,12 @@ TEST(AaConfigPersistent, AnUnreadableFileIsNotReplacedAndADamagedOneIsKept)
     EXPECT_NE(std::string::npos, node.read("rom/pcf.xml").find("k.m"));
 
     ASSERT_EQ(0, remove(node.file("rom/pcf.xml").c_str()));
-    ASSERT_EQ(0, mkdir(node.file("rom/pcf.xml").c_str(), 0700)); // there, but no file to read
+    ASSERT_EQ(0, mkdir(node.file("rom/pcf.xml").c_str(), 0700)); // exists, but cannot be read as a file
     EXPECT_EQ("10 10 ", persist({"k.m=2", "-k.m"}));
 }
 
-// The child of a fork under both locks lives until this process ends, which takes them again.
+// Forks with both locks held. The child lives until this process, which then takes the locks again, has
+// ended.
 AA_CHILD(configForkUnderLocks)
 {
     startConfigApp();

@@ -1,4 +1,4 @@
-// What the start gives a process: paths, readiness semaphores, the group of configuration files.
+// Tests what the start provides: paths, readiness semaphores, the group of configuration files.
 #include "AaConfig.h"
 #include "AaConfigTag.h"
 #include "AaSem.h"

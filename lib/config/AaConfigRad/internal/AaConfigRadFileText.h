@@ -1,19 +1,19 @@
-// Walks the lines of an R&D parameter file.
+// Reads an R&D parameter file line by line.
 #pragma once
 #include "AaConfigRadFiles.h"
 #include "AaGuards.h"
 
 class RadFile {
 public:
-    explicit RadFile(const char* path); // NULL: as a file that is not there
+    explicit RadFile(const char* path); // NULL: as if the file did not exist
     ~RadFile();
     RadFile(const RadFile&) = delete;
     RadFile& operator=(const RadFile&) = delete;
 
     bool isOpen() const { return stream_; }
-    int error() const { return error_; } // errno of the open
+    int error() const { return error_; } // errno of opening the file
     bool next();
-    bool wasReadWhole() const; // false when reading failed before the end
+    bool wasReadWhole() const; // false if reading failed before the end
 
     bool isParameter() const { return kind_ == RadLine_Parameter || kind_ == RadLine_LastParameter; }
     u32 kind() const { return kind_; }
@@ -21,10 +21,10 @@ public:
     u32 index() const { return index_; }
     u32 key() const { return domain_ << 16 | index_; }
     u32 value() const { return value_; }
-    const char* line() const { return line_; } // with its line feed
+    const char* line() const { return line_; } // including its line feed
 
 private:
-    AaCancelGuard cancel_; // the destructor closes the file, where a cancelled thread would end
+    AaCancelGuard cancel_; // keeps a cancelled thread from ending in the destructor
     SAaFileStream* stream_ = nullptr;
     int error_ = 0;
     i64 size_ = 0;

@@ -17,7 +17,7 @@ void initQox()
     AaConfigRadSetMaxTagCount(1, 0x100EC);
 }
 
-// Prints the values of the keys.
+// Prints the values of these keys.
 AA_CHILD(radShow)
 {
     startConfigApp();
@@ -50,7 +50,7 @@ u32 write(u32 key, u32 value)
     return result;
 }
 
-// Fails when a line outlasts its file, because another thread was writing.
+// Fails if a line remains after its file was removed, because another thread was writing.
 AA_CHILD(radRemove)
 {
     startConfigApp();
@@ -62,7 +62,7 @@ AA_CHILD(radRemove)
         SAaConfigRadParamData record{7};
         if (write(7, 1) ||
             aaConfigRadRemoveFile(EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Local) ||
-            write(2, 1) || // after the other thread's
+            write(2, 1) || // waits for the other thread's write
             aaConfigRadReadConfigurationFileData(EAaConfigRadSettingType_Persistent,
                                                  EAaConfigRadStorage_Local, 0, &record, 1) ||
             record.setMask)
@@ -71,7 +71,7 @@ AA_CHILD(radRemove)
     return 0;
 }
 
-// Writes key = 1 to 20, one after the other.
+// Sets the key to the values 1 to 20, one after the other.
 AA_CHILD(radWrite)
 {
     startConfigApp();
@@ -98,7 +98,7 @@ AA_CHILD(radEdit)
     return 0;
 }
 
-// An observer of the file's readiness writes a file itself.
+// An observer of the "file ready" tag writes a file itself.
 AA_CHILD(radWriteWhenReady)
 {
     startConfigApp();

@@ -31,12 +31,12 @@ void leaving(u32 tag, u32 value)
 void nested(u32 tag, u32 value)
 {
     if (value == 8)
-        AaConfigRadSetValue(tag, 9); // told completely before the outer call returns
+        AaConfigRadSetValue(tag, 9); // all observers see it before the outer call returns
 }
 
 void init70()
 {
-    EXPECT_EQ(0, AaConfigRadSetMaxTagCount(70, 0x460004)); // the key behind the last one
+    EXPECT_EQ(0, AaConfigRadSetMaxTagCount(70, 0x460004)); // the key after the last one
     AaConfigRadSetDefault(0x460001, "one", 10);
     AaConfigRadSetDefault(0x460002, "bad\n", 0);
 }
@@ -102,7 +102,7 @@ TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAre
 
 TEST_F(AaConfigRadTable, ReadOutsTellWhatWasSet)
 {
-    AaConfigRadSetValue(0x460001, 10); // set, though to its default
+    AaConfigRadSetValue(0x460001, 10); // set explicitly, although to its default
     AaConfigRadSetValue(0x460003, 5);
     SAaConfigRadParamData all[4] = {};
     AaConfigRadGetAllRadsData(70, all);
@@ -140,7 +140,7 @@ TEST_F(AaConfigRadTable, ADomainOverTheCallersArrays)
     AaConfigRadUnRegisterDomain(73);
 }
 
-// Readers take no lock: a domain may come and go under them.
+// Readers take no lock, so a domain may be registered and released while they read.
 TEST_F(AaConfigRadTable, ReadingWhileDomainsComeAndGo)
 {
     std::atomic<bool> stop{false};

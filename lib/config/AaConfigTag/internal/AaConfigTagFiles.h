@@ -1,6 +1,6 @@
-// Tag files for the configuration start-up.
+// Reads tag files for the start of the configuration service.
 #pragma once
 
-// As AaConfigTagReadFile, for the persistent tag file: it is read under its lock and applied after that,
+// Like AaConfigTagReadFile, for the persistent tag file. The file's lock is released before the tags are set,
 // because observers may set persistent tags themselves.
 void aaConfigTagReadPcfFile(const char* path);

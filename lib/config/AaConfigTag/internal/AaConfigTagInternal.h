@@ -1,4 +1,4 @@
-// What the tag store shares with the tag thread, which lies in the layer of the messages.
+// Shared by the tag store and the tag thread, which belongs to a higher layer because it sends messages.
 #pragma once
 #include "AaConfigTagData.h"
 #include "AaSysLog.h"
@@ -8,24 +8,24 @@ bool aaTagNameIsValid(const char* name);
 bool aaTagValueIsValid(const void* value, u32 length);
 bool aaTagTypeIsValid(u32 type);
 
-// Sets a tag of this process and calls its observers; the arguments are valid.
+// Sets a tag of this process and calls its observers. Does not check the arguments.
 EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic);
 
-// Prints a value as its type says, never more than length bytes of it.
+// Prints a value according to its type, at most length bytes of it.
 void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
                         const void* value, u32 length, u32 type);
 
-// The public tags that hold a value, in the order of their names.
+// Returns all public tags that have a value, sorted by name.
 std::vector<SAaConfigTagData> aaTagPublicTags();
-// False when there is none of that name.
+// Returns false if there is no public tag with this name.
 bool aaTagPublicTag(const char* name, SAaConfigTagData& tag);
 
 // Moves the early table's tags and observers into the store.
 void aaTagLeaveEarlyTable();
 
-// How public changes leave the process. Until there is one they stay in it, and a delete is done at once. The
-// calls come under the tag lock, before the local change; false: not sent. pace comes before the lock is
-// taken, and may wait.
+// How public changes leave the process. Without a publisher, changes stay in the process and deletes take
+// effect at once. set and remove are called with the tag lock held, before the local change, and return false
+// if nothing was sent. pace is called before the lock is taken, and may wait.
 struct AaTagPublisher {
     u16 cpid;
     void (*pace)();

@@ -1,5 +1,5 @@
-// The value of a tag in one expression: aaTagText(name).value_or("/ram/"). None when it is unset or of
-// another type.
+// Reads a tag in one expression: aaTagText(name).value_or("/ram/"). The result is empty if the tag is not set
+// or has another type.
 #pragma once
 #include "AaConfigTag.h"
 #include "AaMem.h"

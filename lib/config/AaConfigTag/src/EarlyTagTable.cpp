@@ -35,7 +35,7 @@ EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length,
                     name);
         return EAaConfigRet_Failure;
     }
-    u8 bytes[sizeof tag->value] = {}; // value may lie in the tag itself
+    u8 bytes[sizeof tag->value] = {}; // copied first, because value may point into the tag
     std::memcpy(bytes, value, length);
     std::memcpy(tag->value, bytes, sizeof bytes);
     tag->length = length;

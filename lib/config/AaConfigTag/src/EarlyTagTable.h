@@ -1,5 +1,5 @@
-// Tags before pooled memory exists: a fixed table in static memory, used by the start-up thread alone. Its
-// content moves into the store when that is built.
+// Tags while pooled memory does not exist yet: a fixed table in static memory, used only by the start-up
+// thread. Its content is moved into the store later.
 #pragma once
 #include "AaConfigTag.h"
 #include "TagStore.h"
@@ -7,10 +7,10 @@
 
 struct EarlyTag {
     struct Observer {
-        TAaConfigTagObserver callback; // NULL: free
+        TAaConfigTagObserver callback; // NULL if free
         TagStore::Kind kind;
     };
-    char name[AACONFIG_TAG_NAME_SIZE]; // empty: free
+    char name[AACONFIG_TAG_NAME_SIZE]; // empty if free
     u32 length;
     u8 value[AACONFIG_TAG_VALUE_SIZE];
     u32 type;

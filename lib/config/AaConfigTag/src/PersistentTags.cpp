@@ -1,5 +1,5 @@
-// Persistent tags: the public tag first, then the file. What the file could not give back is refused before
-// both.
+// Sets a persistent tag: first the public tag, then the file. Values that could not be read back from the
+// file are refused before both.
 #include "Print.h"
 #include "AaConfigTagInternal.h"
 #include "TagFile.h"

@@ -1,4 +1,4 @@
-// The calls for public tags. The tag thread carries them to the other processes.
+// The calls for public tags. The tag thread sends the changes to the other processes.
 #include "AaConfigTagLock.h"
 #include "AaWire.h"
 #include "EarlyTagTable.h"

@@ -26,8 +26,8 @@ struct Help {
     const char* title;
     char option;
     const char* arguments;
-    bool withAny;    // type 0 is offered
-    bool withPublic; // "p" is offered
+    bool withAny;    // type 0 is allowed
+    bool withPublic; // "p" is allowed
 };
 constexpr Help storeHelp = {"Command: Store configuration tag", 's', " [value]", true, true};
 constexpr Help writeHelp = {"Command: Write configuration tag persistently to file", 'w', " [value]", false,
@@ -70,7 +70,7 @@ void help(const char* command, const Help& page)
 
 enum class Type { None = -1, Any = 0, U16 = 1, U32 = 2, String = 3 };
 
-// False for a text that is no number, or one that the type cannot hold.
+// Returns false if the text is not a number, or too large for the type.
 bool parse(Type type, const char* text, u32& number)
 {
     if (type != Type::U16 && type != Type::U32)
@@ -235,7 +235,7 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv)
     AaOptions options(argc, argv, ":0123pfad:r:s=w=");
     for (int option; (option = options.next()) != -1;) {
         const char* tag = options.argument;
-        const i32 left = argc - options.index; // words behind the option's argument
+        const i32 left = argc - options.index; // number of words after the option's argument
         switch (option) {
         case '0':
         case '1':

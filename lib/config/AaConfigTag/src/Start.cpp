@@ -1,4 +1,4 @@
-// Life of the tag service in a process, and the tag lock.
+// Start and stop of the tag service in a process, and the tag lock.
 #include "AaAtFork.h"
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
@@ -18,7 +18,7 @@ static SAaSemReMutex* tagLock()
     return mutex;
 }
 
-static i32 forkingEu; // while the store is locked
+static i32 forkingEu; // set while the store is locked
 
 static void beforeFork()
 {
@@ -31,8 +31,8 @@ static void inParent()
     TagStore::instance().unlock();
 }
 
-// Nobody is left to release the tag lock when another thread held it. An observer that forks goes on under
-// it.
+// If another thread held the tag lock during the fork, nobody would release it in the child, so it is
+// released here. If the forking thread held it (in an observer), the child's thread becomes the owner.
 static void inChild()
 {
     TagStore::instance().unlock();

@@ -12,7 +12,7 @@ void AaConfigTagDumpTree(u32 toShell)
         std::string name, text;
         u32 length;
     };
-    std::vector<Line> lines; // printed without the lock: the shell may be slow
+    std::vector<Line> lines; // printed after the lock is released, because the shell may be slow
     TagStore::instance().forEach([&](const char* name, u32, u32, const std::string& value) {
         char text[250] = "";
         std::string bytes = value;

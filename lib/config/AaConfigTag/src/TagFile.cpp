@@ -16,8 +16,7 @@
 
 namespace {
 
-// Reads the file on its volume, or by its native path as long as there are no volumes and where it is on
-// none.
+// Reads the file through its volume. Uses its native path while there are no volumes, or if it lies on none.
 int readFileData(const char* path, std::string& text)
 {
     const std::string_view name(path);
@@ -32,7 +31,7 @@ int readFileData(const char* path, std::string& text)
     return aaSafeFileRead(path, text);
 }
 
-// The value field by the type, false with a print when type or text are no good.
+// Fills the value according to the type. Prints a warning and returns false if type or text is invalid.
 bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
 {
     if (element.text.size() >= AACONFIG_TAG_VALUE_SIZE ||
@@ -76,11 +75,11 @@ bool parseTagElement(const TagElement& element, SAaConfigTagData& tag)
     return parseTagData(element, tag);
 }
 
-// The reader replaces these before it looks at the markup.
+// The parser replaces these before it reads the markup.
 constexpr std::string_view entities[] = {"&amp;",  "&lt;",   "&gt;",    "&quot;", "&apos;", "&aring;",
                                          "&auml;", "&ouml;", "&Aring;", "&Auml;", "&Ouml;"};
 
-// Writes '&' so that the reader gives it back; everything else stands as it is.
+// Escapes '&' where the parser would replace it. All other characters stay as they are.
 std::string escaped(std::string_view text)
 {
     std::string result;
@@ -96,7 +95,8 @@ std::string escaped(std::string_view text)
     return result;
 }
 
-// The reader takes them off, of a text only where the element does not forbid it.
+// Whether the text has outer blanks. The parser removes them from names, and from texts unless the element
+// keeps them.
 bool hasOuterBlanks(std::string_view text)
 {
     const auto isBlank = [](char c) { return std::isspace(static_cast<unsigned char>(c)); };
@@ -161,8 +161,8 @@ EAaConfigRet writePersistentTags(const TagList& tags)
                                                                            : EAaConfigRet_Failure;
 }
 
-// Takes the tag out, and every later one of the same name: the last of a name would win at the next start.
-// Returns the place it had, the end when there was none.
+// Removes all tags with this name, because the last one would be used at the next start. Returns the position
+// of the first one, or the end.
 TagList::iterator takeOut(TagList& tags, const char* name)
 {
     const auto isNamed = [=](const SAaConfigTagData& tag) { return std::strcmp(tag.name, name) == 0; };
@@ -205,7 +205,8 @@ TagFileState aaTagFileParse(const char* path, TagList& tags)
     }
     std::vector<TagElement> elements;
     if (!aaTagXmlRead(text, elements)) {
-        // None of its tags is set. The applications read the same files: one warning is enough.
+        // If a file cannot be parsed, none of its tags is set. Applications read the same files, so only the
+        // CE prints a warning.
         print(AaStartupGetStartupMode() == EAaStartupMode_Ce ? Wrn : Inf, "%s: file '%s' cannot be parsed",
               function, path);
         return TagFileState::Unparsable;
@@ -267,7 +268,7 @@ EAaConfigRet aaPersistentTagDelete(const char* name)
     takeOut(tags, name);
     if (tags.empty() && (!AaFileExists(pcfFilePath) || AaFileRemove(pcfFilePath) == EAaFileRet_Ok))
         return EAaConfigRet_Ok;
-    return writePersistentTags(tags); // without tags: whoever may write the file may not always remove it
+    return writePersistentTags(tags); // kept, because this process may lack the right to remove it
 }
 
 void AaConfigTagReadFile(const char* path)

@@ -1,4 +1,4 @@
-// The XML files of tags: the early one, the persistent one, and "/tmp/rat_psconfig.xml".
+// The XML files with tags: the early one, the persistent one, and "/tmp/rat_psconfig.xml".
 #pragma once
 #include "AaConfigTagData.h"
 #include <string>
@@ -9,16 +9,16 @@ using TagList = std::vector<SAaConfigTagData>; // in the order of the file
 enum class TagFileState {
     Read,
     Missing,    // or empty
-    Unreadable, // there, but it cannot be read: it may hold tags
+    Unreadable, // exists but cannot be read, so it may contain tags
     Unparsable
 };
 TagFileState aaTagFileParse(const char* path, TagList& tags);
 
-// False when the reader would not give the name or the text back.
+// Return false if the name or text could not be read back unchanged.
 bool aaTagNameCanBeWritten(const char* name);
 bool aaTagTextCanBeWritten(const char* text);
 std::string aaTagFileText(const TagList& tags);
 
-// Changes the persistent tag file. The value is the type's own: u16, u32 or text.
+// Change the persistent tag file. value points to a u16, a u32 or a text, according to type.
 EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type);
 EAaConfigRet aaPersistentTagDelete(const char* name);

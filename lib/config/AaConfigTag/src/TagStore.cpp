@@ -8,11 +8,11 @@
 
 TagStore& TagStore::instance()
 {
-    static TagStore* const store = new TagStore; // never destroyed: EUs run until the very end
+    static TagStore* const store = new TagStore; // never destroyed, because EUs run until the process ends
     return *store;
 }
 
-// Keeps a tag and its observer records in place while observers are called.
+// Keeps a tag and its list of observers in memory while observers are called.
 class TagStore::Pin {
 public:
     Pin(TagStore& store, Tag* tag) : store_(store), tag_(tag) { ++tag_->pins; }
@@ -101,7 +101,7 @@ try {
         return EAaConfigRet_Ok;
 
     Pin pin(*this, tag);
-    // Records that are added meanwhile are called from the next set on.
+    // Observers that are added meanwhile are called from the next set on.
     for (size_t i = 0, count = tag->observers.size(); i < count && !tag->deleted; ++i) {
         if (tag->observers[i].state != Observer::State::Live)
             continue;
@@ -150,7 +150,7 @@ try {
     if (tag->value.empty()) {
         tag->observers.push_back({callback, kind, Observer::State::Live});
     } else {
-        // The observer may set the tag again or delete it: it gets a copy.
+        // The observer gets a copy, because it may set or delete the tag.
         const std::string value = tag->value;
         Pin pin(*this, tag);
         const size_t index = tag->observers.size();

@@ -1,12 +1,13 @@
 // The tags of this process.
 //
-// Two locks guard them. The tag lock (AaConfigTagLock.h) is held by everybody who changes anything, and while
-// observers run. The short store lock lies inside it and covers the change of the index and of the values
-// alone, never an allocation; readers take only this one. So whoever holds the tag lock reads without the
-// store lock, and a reader never waits for an observer.
+// Two locks protect them. The tag lock (AaConfigTagLock.h) is held during every change and while observers
+// run. Inside it, the short store lock is held while the index and the values change, but never during an
+// allocation. Readers take only the store lock, so they never wait for an observer; with the tag lock held,
+// no store lock is needed for reading.
 //
-// Observers may unregister themselves or others, delete their tag and set it again: records and tags that a
-// walk may still touch are only marked, and go when the outermost walk of the tag ends.
+// Observers may unregister themselves and others, and may delete their tag and set it again. Observers and
+// tags that are still in use are therefore only marked, and removed when the outermost notification of the
+// tag ends.
 #pragma once
 #include "AaConfigTag.h"
 #include <mutex>
@@ -32,17 +33,17 @@ public:
     EAaConfigRet observe(const char* name, TAaConfigTagObserver callback, Kind kind);
     EAaConfigRet unobserve(const char* name, TAaConfigTagObserver callback);
 
-    // EAaConfigRet_Ok also for a tag without value (length 0).
+    // Also returns EAaConfigRet_Ok for a tag without value (length 0).
     EAaConfigRet get(const char* name, TagValue& value) const;
-    // The fast road of the typed reads: the value is copied only when it has exactly this size.
+    // Fast function for the typed reads: copies the value only if it has exactly this size.
     EAaConfigRet getSized(const char* name, void* value, u32 size, u32 type, u32& storedType) const;
     bool isSet(const char* name) const;
 
-    // Around fork: no child begins in the middle of a change.
+    // Called around fork, so that no child starts with a half-finished change.
     void lock() { lock_.lock(); }
     void unlock() { lock_.unlock(); }
 
-    // Calls f(name, type, isPublic, value) for every tag in the order of names, under the tag lock.
+    // Calls f(name, type, isPublic, value) for all tags, sorted by name. Call with the tag lock held.
     template <class F>
     void forEach(F&& f) const;
 
@@ -58,25 +59,25 @@ private:
         }
         const std::string name;
         const size_t hash;
-        Tag* next = nullptr; // in its bucket
+        Tag* next = nullptr; // next tag in the same bucket
         std::string value;
         u32 type = EAaConfigTagType_Any;
         u32 isPublic = 0;
         std::vector<Observer> observers; // in the order of registration
-        u32 pins = 0;                    // walks under way
+        u32 pins = 0;                    // number of running notifications
         bool deleted = false;
     };
     class Pin;
 
     Tag* find(const char* name) const;
     Tag* create(const char* name, std::string&& value, u32 type, u32 isPublic);
-    Tag* findOrCreate(const char* name); // NULL after a print
+    Tag* findOrCreate(const char* name); // on failure prints an error and returns NULL
     void unlink(const Tag* tag);
     void release(Tag* tag);
     std::vector<const Tag*> sorted() const;
 
     mutable std::mutex lock_;
-    std::vector<Tag*> buckets_{std::vector<Tag*>(256)}; // a power of two
+    std::vector<Tag*> buckets_{std::vector<Tag*>(256)}; // the size is a power of two
     size_t count_ = 0;
 };
 

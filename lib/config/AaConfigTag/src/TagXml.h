@@ -1,4 +1,4 @@
-// The elements of a tag file's "config" element.
+// Reads the elements in a tag file's "config" element.
 #pragma once
 #include <optional>
 #include <string>
@@ -11,5 +11,5 @@ struct TagElement {
     std::string text;
 };
 
-// False when the text is not well formed. The list starts with the first "tag" element.
+// Returns false if the text is not well-formed. The list starts with the first "tag" element.
 bool aaTagXmlRead(const std::string& text, std::vector<TagElement>& elements);

@@ -1,4 +1,4 @@
-// The private tags: argument checks and the choice between the early table and the store.
+// Private tags: checks the arguments and uses the early table or the store.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
@@ -139,7 +139,7 @@ EAaConfigRet AaConfigTagGetU16(const char* name, u16* value)
     return result;
 }
 
-// A new buffer with the bytes and a NUL behind them.
+// Returns a new buffer with the bytes and a NUL after them.
 static EAaConfigRet copyOut(const void* bytes, u32 size, void** value, u32* length)
 {
     auto* copy = static_cast<u8*>(AaMemAlloc(0, size + 1));
@@ -164,7 +164,7 @@ static EAaConfigRet getCopy(const char* function, const char* name, void** value
             return noValue(function, name);
         if (tag->type != type && tag->type != EAaConfigTagType_Any && type != EAaConfigTagType_Any)
             return typeMismatch(function, name, type, tag->type);
-        *value = tag->value; // pooled memory does not exist yet; nobody releases this
+        *value = tag->value; // pooled memory does not exist yet, so the caller must not release this
         *length = tag->length;
         return EAaConfigRet_Ok;
     }

@@ -44,7 +44,7 @@ void joining(const char* name, const void* value, u32 length)
 {
     calls.add("joining", name, value, length);
     AaConfigTagUnregister(name, joining);
-    AaConfigTagSet(name, "2", 1); // told to the present observers before this set returns
+    AaConfigTagSet(name, "2", 1); // observers get it before this set returns
     AaConfigTagRegister(name, f);
 }
 
@@ -103,7 +103,7 @@ TEST(AaConfigTag, ObserversAreCalledOnEverySetAndOneShotsOnce)
     EXPECT_EQ("f(t.a,7)g(t.a,7)f(t.a,7)", calls.log);
 
     calls.log.clear();
-    EXPECT_EQ(0, AaConfigTagRegisterOneShot("t.a", g)); // at once, and not kept
+    EXPECT_EQ(0, AaConfigTagRegisterOneShot("t.a", g)); // called at once, and not stored
     AaConfigTagSet("t.a", "8", 1);
     EXPECT_EQ("g(t.a,7)f(t.a,8)", calls.log);
     EXPECT_EQ(3, AaConfigTagUnregister("t.a", g));
@@ -130,7 +130,7 @@ TEST(AaConfigTag, ObserversMayUnregisterDeleteAndRegister)
     AaConfigTagDelete("t.b");
 }
 
-// For the sanitizers: readers take another lock than observers.
+// For the sanitizers, because readers and observers hold different locks.
 TEST(AaConfigTag, AnyThreadMayDoAnything)
 {
     static std::atomic<u32> seen;
@@ -202,7 +202,7 @@ TEST(AaConfigTag, EarlyTagsAndObserversMoveIntoTheStore)
     EXPECT_EQ(0, AaConfigTagRegisterOneShot("t.early", g));
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(0, AaConfigTagRegister("t.early", f));
-    EXPECT_EQ(9, AaConfigTagRegister("t.early", f)); // five are the limit
+    EXPECT_EQ(9, AaConfigTagRegister("t.early", f)); // five observers are the limit
     for (int i = 1; i < 256; ++i)
         ASSERT_EQ(0, AaConfigTagSetU32(("t.early." + std::to_string(i)).c_str(), u32(i)));
     EXPECT_EQ(10, AaConfigTagSetU32("t.early.full", 1));

@@ -6,9 +6,9 @@
 // class that it can serve.
 //
 //      0  header (below)
-// 432  pages, one every largestBlock + 56 bytes: 24 bytes of header, the units, a guard
+//    432  pages, one every largestBlock + 56 bytes: 24 bytes of header, the units, a guard
 //         the rest, if large enough: one more page of class 5 that is never given back
-// S - 8  end guard
+//  S - 8  end guard
 //
 // The caller must lock. A process may be killed between any two stores. Therefore each page, sub-page and
 // block has a state word that changes in one store, and repair() rebuilds all lists and counters from these
@@ -29,7 +29,7 @@ struct AaMemOffsetHeap {
         u32 peak;
     };
 
-    AaNodeLockHolder holder; // holder of the lock that protects a heap shared by several processes
+    AaNodeLockHolder holder; // of the lock that protects a heap shared by several processes
     u32 size;
     u32 total;
     u16 classCount;

@@ -1,4 +1,4 @@
-// Which file holds what, and reading values from it.
+// Selects the file for each kind of value, and reads values from it.
 #include "AaConfig.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"

@@ -4,7 +4,7 @@
 
 RadFile::RadFile(const char* path) : error_(ENOENT)
 {
-    if (path && !aaFileIsSpecial(path)) // a FIFO would hold every process that starts
+    if (path && !aaFileIsSpecial(path)) // opening a FIFO would block every process at its start
         stream_ = AaFileOpenErrno(path, "r", &error_);
     if (stream_)
         size_ = AaFileGetSize(stream_);

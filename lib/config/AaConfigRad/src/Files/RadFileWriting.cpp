@@ -1,5 +1,5 @@
-// Merging values into an R&D parameter file and taking them out. Every process of the node may do so: the
-// file is locked from reading to writing, and replaced as a whole.
+// Adds values to an R&D parameter file and removes them. Because every process of the node may do this, the
+// file is locked from reading to writing and replaced as a whole.
 #include "AaConfigFiles.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
@@ -70,17 +70,17 @@ void writeLine(std::string& text, const char* line)
 {
     print.dbg("%s: Writing line: %s", __func__, line);
     text += line;
-    if (!text.ends_with('\n')) // a damaged line may hold a NUL
+    if (!text.ends_with('\n')) // a damaged line may contain a NUL
         text += '\n';
 }
 
-// Never under the files' lock: observers run under the tag lock, and may write a file themselves.
+// Call without the files' lock: observers run under the tag lock and may write a file themselves.
 void fileIsReady()
 {
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
 }
 
-// Call with the files' lock held, so that no writer puts the file back.
+// Call with the files' lock held, so that no writer can restore the file.
 u32 removeFile(const char* function, const char* path)
 {
     if (!AaFileExists(path)) {
@@ -95,7 +95,7 @@ u32 removeFile(const char* function, const char* path)
     return Ok;
 }
 
-// Takes every parameter line out for which drop(key) holds.
+// Removes each parameter line for which drop(key) returns true.
 template <class Drop>
 u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& changed)
 {
@@ -106,7 +106,7 @@ u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& ch
     {
         RadFile file(path);
         if (!file.isOpen() && file.error() == ENOENT)
-            return Ok; // another process was first
+            return Ok; // another process has already removed it
         if (!file.isOpen()) {
             print.err("%s: Failed to open %s file for reading", function, path);
             return CannotOpen;
@@ -145,7 +145,8 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
     return result;
 }
 
-// The file's lines with the list's values. Readers take the last line of a key, so every one is changed.
+// Returns the file's lines with the list's values. If a key has several lines, all are changed, because
+// readers use the last one.
 std::string mergedLines(RadFile& file, SStoreValueList* list)
 {
     std::string text;
@@ -192,7 +193,7 @@ bool rewriteWith(const char* function, const char* path, SStoreValueList* list, 
     return !error;
 }
 
-// The path for the forms that are given setting and storage type.
+// Returns the path for a setting type and a storage type.
 const char* deducePath(const char* function, u32 settingType, u32 storageType)
 {
     const char* path = AaConfigRadSelectConfigFile(settingType, storageType);

@@ -1,6 +1,5 @@
-// The reading of the four parameter files when a process starts. Each is read
-// once, as soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that
-// its values hold for one start.
+// Reads the four parameter files at the start of a process, each once, as soon as its path and its volume
+// exist. The CE first moves a one-shot file aside, so that its values are valid for one start only.
 #include "AaConfig.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
@@ -28,7 +27,7 @@ ParameterFile globalOneShot{aaTagRadOneFileLocation, &oneConfFilePath};
 ParameterFile local{aaTagRadLocalFileLocation, &localConfFilePath};
 ParameterFile localOneShot{aaTagRadLocalOneFileLocation, &localOneConfFilePath};
 
-// In the order of registration.
+// In the order of their registration.
 const char* const listenedTags[] = {global.tag,       globalOneShot.tag,       local.tag,
                                     localOneShot.tag, aaTagFsPersistentOnline, aaTagFsTempOnline};
 
@@ -40,7 +39,8 @@ bool isCe()
     return AaStartupGetStartupMode() == EAaStartupMode_Ce;
 }
 
-// A file that is not there once its volume is online counts as read: nobody has to wait for it.
+// Reads the file, unless it was read before. If it does not exist although its volume is online, it counts as
+// read, so that nothing waits for it.
 void readOnce(ParameterFile& file)
 {
     if (!file.isSet() || !(tempOnline || persistentOnline) || file.wasRead)
@@ -74,7 +74,7 @@ void readOneShot(const char* function, ParameterFile& file, bool mayMove)
     }
 }
 
-// The CE of the node that owns the volume moves the global one-shot file.
+// Whether this node owns the volume of the global files. Its CE moves the global one-shot file.
 bool ownsGlobalFiles(const char* function)
 {
     u32 isTimeMaster = 0;
@@ -107,7 +107,7 @@ std::string aaConfigRadOneShotCopy(const std::string& path)
 
 void AaConfigRadCheckParamsForSwConfig(void)
 {
-    AaConfigTagLock order; // the triggers come in several threads, most of them under this lock
+    AaConfigTagLock order; // the tags change in several threads, most of which hold this lock
     readOnce(global);
     if (!globalOneShot.wasRead)
         readOneShot(__func__, globalOneShot, isCe() && ownsGlobalFiles(__func__));

@@ -1,4 +1,4 @@
-// Reading and parsing single lines of the R&D parameter files.
+// Reads and parses single lines of R&D parameter files.
 #include "AaConfigRadFiles.h"
 #include "Print.h"
 #include <cstdlib>

@@ -1,6 +1,6 @@
-// Callbacks for changes of a domain or of one parameter. A callback runs in the changing thread and may
-// register and unregister callbacks, itself too: a removed one leaves an empty place until the outermost walk
-// of its list ends.
+// Callbacks for changes of a domain or of one parameter. A callback runs in the thread that makes the change,
+// and may register and unregister callbacks, including itself. A callback removed during a notification
+// leaves an empty place until the outermost notification of its list ends.
 #include "AaSem.h"
 #include "AaSysTime.h"
 #include "RadTable.h"
@@ -34,7 +34,7 @@ public:
     void call(u32 tag, u32 value);
 
 private:
-    std::vector<TAaConfigRadCallback> callbacks_; // NULL: removed during a walk
+    std::vector<TAaConfigRadCallback> callbacks_; // NULL: removed during a notification
     u32 walks_ = 0;
 };
 
@@ -56,7 +56,7 @@ private:
 };
 
 Slot* const slots = new Slot[radMaxDomainSlots];
-// 0: the slots cannot be used, 1: idle, 1 + n: n notifications run.
+// 0: the slots cannot be used; 1: idle; 1 + n: n notifications are running.
 std::atomic<u32> usage{0};
 
 class Usage {
@@ -179,7 +179,7 @@ void AaConfigRad_DestroyCallbacks(void)
         print.wrn("%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u",
                   __func__, idle);
     }
-    // The mutexes stay: a registration that passed its check before may still lock one.
+    // Keep the mutexes, because a registration that has passed its check may still lock one.
     for (u32 i = 0; i < radMaxDomainSlots; ++i) {
         SlotLock lock(slots[i]);
         print.dbg("%s: clearing domain callbacks (domain=%x)", __func__, i);

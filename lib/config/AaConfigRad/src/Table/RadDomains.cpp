@@ -1,4 +1,4 @@
-// Registering, sizing and releasing domains.
+// Registers, sizes and releases domains.
 #include "AaConfigTagLock.h"
 #include "AaPro.h"
 #include "RadTable.h"
@@ -16,7 +16,8 @@ void aaConfigRadFileWasRead()
 
 namespace {
 
-// A view of this size and, for the caller's arrays, of these arrays. NULL without memory.
+// Returns a view of this size, with the caller's arrays if values is not NULL. Reuses a released view if
+// possible. Returns NULL if there is no memory.
 RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
 {
     auto same = [&](const RadView* v) {
@@ -29,7 +30,7 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
         view = *found;
         domain.retired.erase(found);
     } else {
-        domain.retired.reserve(domain.retired.size() + 1); // giving it back must not fail
+        domain.retired.reserve(domain.retired.size() + 1); // so that releasing the view cannot fail
         const size_t arrays = values ? 0 : count * (sizeof(char*) + sizeof(u32));
         view = static_cast<RadView*>(std::malloc(sizeof(RadView) + arrays));
         if (!view)
@@ -46,7 +47,7 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
     return view;
 }
 
-// Sizes a domain whose record is unsized; the domain lock is held.
+// Sizes a domain that has no size yet. Call with the domain lock held.
 EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names)
 try {
     std::vector<u32> defaults(count);
@@ -82,7 +83,7 @@ void applyPendingValues(const char* function, u32 domain, const char* name)
     if (pending.empty())
         return;
     print.dbg("%s: Update domain '%s' values from configuration file:", function, name);
-    for (size_t i = 0; i < pending.size(); ++i) { // callbacks may add to the list
+    for (size_t i = 0; i < pending.size(); ++i) { // by index, because callbacks may add elements
         const SAaConfigRadChange change = pending[i];
         if (radDomainOf(change.tag) != domain)
             continue;
@@ -189,7 +190,7 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
         radPrintOutOfRange(Err, __func__, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
-    count &= 0xFFFF; // callers pass the key one past the last parameter
+    count &= 0xFFFF; // some callers pass the key after the last parameter
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
         RadDomain& record = all->domains[domain];

@@ -1,10 +1,10 @@
-// Reading whole domains. The caller's arrays are filled under one hold of the domain lock.
+// Reads whole domains. The domain lock is held while the caller's array is filled.
 #include "RadTable.h"
 #include <algorithm>
 
 namespace {
 
-// Calls f(record) for a sized domain, under the domain lock.
+// Calls f(record) for a domain that has a size, with the domain lock held.
 template <class F>
 void withDomain(const char* function, u32 domain, F&& f)
 {

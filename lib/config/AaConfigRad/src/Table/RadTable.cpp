@@ -4,8 +4,8 @@
 #include <cstring>
 #include <new>
 
-// One for every domain number a key can hold, so that a read needs no check and no second pointer. Pages that
-// no domain uses are never touched.
+// One pointer for each domain number that a key can contain, so that reading needs no range check and no
+// second pointer. Unused pages of the array take no memory.
 static constinit std::atomic<const RadView*> views[0x10000];
 static constinit std::atomic<RadTable*> table;
 

@@ -1,10 +1,10 @@
 // The R&D parameters of this process.
 //
-// AaConfigRadGetValue and the name lookups run inside every print, under any lock and in signal handlers.
-// They take no lock: each domain number has one pointer to a view (count, values, names) that is complete
-// when it is published and never freed. A view that is no longer used waits in its domain for the next
-// registration of the same size, so that registering again and again does not grow the process. Everything
-// else, and every change, happens under the domain lock; nothing is printed under it.
+// AaConfigRadGetValue and the name lookups run in every print, under any lock and in signal handlers, so they
+// take no lock. Each domain number has one pointer to a view (count, values, names). A view is complete when
+// it is published, and is never freed. An unused view is kept for the next registration of the same size;
+// otherwise repeated registrations would use more and more memory. All changes and all other functions hold
+// the domain lock. Nothing is printed under this lock.
 #pragma once
 #include "AaConfigRadInternal.h"
 #include "Print.h"
@@ -12,20 +12,20 @@
 #include <memory>
 #include <vector>
 
-constexpr u32 radMaxTagCount = 2500; // of a domain that AaConfigRadSetMaxTagCount sizes
+constexpr u32 radMaxTagCount = 2500; // limit for domains sized with AaConfigRadSetMaxTagCount
 
 struct RadView {
     u32 count;
-    u32* values; // own, or the array of AaConfigRadSetDomain's caller
+    u32* values; // our own array, or that of AaConfigRadSetDomain's caller
     const char** names;
     bool own;
-    // own arrays follow
+    // our own arrays follow
 };
 
 struct RadDomain {
-    std::atomic<const char*> name{nullptr}; // NULL: not registered
-    void (*initFunction)(void) = nullptr;   // NULL for the caller's arrays
-    RadView* view = nullptr;                // NULL: not sized
+    std::atomic<const char*> name{nullptr}; // NULL if not registered
+    void (*initFunction)(void) = nullptr;   // NULL if the caller supplied the arrays
+    RadView* view = nullptr;                // NULL if the domain has no size yet
     std::vector<u32> defaults;
     std::vector<u8> setFlags;
     std::vector<RadView*> retired;
@@ -39,9 +39,9 @@ struct RadTable {
 
 // NULL until AaConfigRadSetMaxDomainCount; never freed.
 RadTable* radTable();
-// The domain's record, NULL outside the table.
+// Returns the domain's record, or NULL if the number is too large.
 RadDomain* radDomain(u32 domain);
-// The views that readers see.
+// Makes a view visible to readers.
 void radPublish(u32 domain, const RadView* view);
 
 inline u32 radLoad(const u32& value)
@@ -53,17 +53,17 @@ inline void radStore(u32& value, u32 next)
     __atomic_store_n(&value, next, __ATOMIC_RELAXED);
 }
 
-// Values by key, in the order in which the keys came; a later value of a key replaces the earlier one.
+// Values by key, in the order in which the keys were first set. Setting a key again replaces its value.
 class RadValueList {
 public:
-    bool set(u32 tag, u32 value); // false: no memory
+    bool set(u32 tag, u32 value); // false if there is no memory
     const std::vector<SAaConfigRadChange>& all() const { return values_; }
 
 private:
     std::vector<SAaConfigRadChange> values_;
 };
-// Guarded by the change lock. Pending: set before their domain was registered. File: read from the parameter
-// files.
+// Both are protected by the change lock. Pending values were set before their domain was registered. File
+// values were read from the parameter files.
 RadValueList& radPendingValues();
 RadValueList& radFileValues();
 

@@ -1,5 +1,5 @@
-// Changes of current and default values. A change is written under the domain lock and told to subscribers
-// and callbacks before the change lock is released, so all see the changes in one order.
+// Changes current and default values. A change is written under the domain lock. Subscribers and callbacks
+// are notified before the change lock is released, so they all see the changes in the same order.
 #include "AaConfigTagLock.h"
 #include "AaPro.h"
 #include "RadTable.h"
@@ -14,7 +14,7 @@ EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
     return radPendingValues().set(tag, value) ? EAaConfigRet_Ok : EAaConfigRet_NoMemory;
 }
 
-// Calls f(index) for every index whose default is to be restored.
+// Restores the defaults of the indices for which forEachIndex calls its argument.
 template <class ForEachIndex>
 EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& forEachIndex)
 {
