@@ -1,14 +1,14 @@
-/* CPU load and memory use of the node: supervisions that tell when a level is passed, and measurements on
-   request. Loads are percent. A supervision leaves overload below 95 % of its level. */
+/* CPU load and memory use of the node: supervisions that report when a level is exceeded, and measurements on
+   request. Loads are in percent. An overload ends below 95 % of the level. */
 #ifndef AA_PRO_LOAD_H
 #define AA_PRO_LOAD_H
 
 #include "AaSysComTypes.h"
 
-typedef u32 TAaProMeasurementIdType; /* 1 to 65535; 0 is a failure */
+typedef u32 TAaProMeasurementIdType; /* 1 to 65535; 0 means failure */
 
 typedef enum EAaProMeasurementType {
-    EAaProMeasurementType_Normal = 0, /* without what runs in the background */
+    EAaProMeasurementType_Normal = 0, /* without background threads */
     EAaProMeasurementType_Irq = 1,
     EAaProMeasurementType_Total = 2
 } EAaProMeasurementType;
@@ -18,8 +18,8 @@ typedef enum EAaProOverloadStatus {
     EAaProOverloadStatus_NoOverload = 1
 } EAaProOverloadStatus;
 
-/* The indications go to an address of any EU. They wait for the service's answer, at most 10 s. interval:
- * seconds. */
+/* The indications are sent to address, which may belong to any EU. The calls wait at most 10 s for the
+   service's answer. interval is in seconds. */
 AA_API TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interval, u32 type,
                                                                  u32 logging, TAaSysComSicad address);
 AA_API void AaProCeCpuLoadSupervisionDeregister(TAaProMeasurementIdType id);
@@ -44,10 +44,10 @@ typedef struct SAaProCeMemorySupervisionIndMsg {
     u32 currentMemoryUsage;
 } SAaProCeMemorySupervisionIndMsg;
 
-/* Measurements of the calling process: the load since the previous call, or since the start. */
+/* Measurements by the calling process. Each returns the load since the previous call, or since the start. */
 #define AAPRO_MAX_CORES 32
 typedef struct SAaProCpuLoadLogData {
-    u32 measurementId; /* 0: there is no such measurement */
+    u32 measurementId; /* 0 if the measurement does not exist */
     u32 nodeLoad;
     u32 numberOfCores;
     u32 coreLoad[AAPRO_MAX_CORES];
@@ -56,8 +56,8 @@ AA_API TAaProMeasurementIdType AaProCpuLoadLogInit(void);
 AA_API SAaProCpuLoadLogData AaProCpuLoadLogGetData(TAaProMeasurementIdType id);
 AA_API void AaProCpuLoadLogTerminate(TAaProMeasurementIdType id);
 
-/* The node's load on request, CPID 0x618 of each node. The answer's first word is the load since the last
-   request of any client; there is none while no measurement runs. */
+/* The node's load on request, at CPID 0x618 of each node. The answer's first word is the load since the last
+   request of any client. There is no answer unless a measurement is running. */
 #define AAPRO_CPULOAD_MEASUREMENT_CPID 0x618
 #define AAPRO_CPULOAD_MEASUREMENT_START_MSG 0x0ADD
 #define AAPRO_CPULOAD_MEASUREMENT_STOP_MSG 0x0ADE

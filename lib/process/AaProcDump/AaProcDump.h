@@ -1,5 +1,4 @@
-/* Keeps the board's settings for process dumps in step with tags and R&D parameters; shell command
- * "procdump". */
+/* Applies tags and R&D parameters to the board's settings for process dumps. Shell command: "procdump". */
 #ifndef AA_PROC_DUMP_H
 #define AA_PROC_DUMP_H
 

@@ -1,4 +1,4 @@
-// The EU of the daemon that takes the output of commands into the log.
+// The daemon's EU that writes the output of commands to the log.
 #pragma once
 
 void AaProLoggerInit();

@@ -2,6 +2,6 @@
 #include "AaFeaturePrint.h"
 #include "AaPEXO.h"
 
-// Asks for the board's reboot until it is granted: a node that needs one would stay as it is for good. Returns at
-// once where the board has none.
+// Requests a reboot of the board until it is accepted; otherwise a node that needs it would stay broken
+// forever. Returns at once if the board does not support it.
 EAaPEXORet aaReboot(const AaFeaturePrint& print, const char* step);

@@ -1,4 +1,4 @@
-// Running a command and waiting for its end.
+// Runs a command and waits for its end.
 #include "AaAssert.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"

@@ -1,17 +1,18 @@
-// Words of a command line without a shell.
+// Splits command lines without a shell.
 #pragma once
 #include <string>
 #include <vector>
 
-// Splits at blanks. A word that begins with a quote runs to the next one of its kind, without the quotes.
+// Splits at blanks. A word that begins with a quote ends at the next quote of the same kind; the quotes are
+// removed.
 std::vector<std::string> splitWords(const char* text);
 
-// A=1 "B=x y" /opt/bin/tool: what goes into the environment, and the program.
+// The parts of a command like A=1 "B=x y" /opt/bin/tool: environment variables and program.
 struct RawCommand {
     std::vector<std::string> environment;
     std::string program;
 };
 RawCommand parseRawCommand(const char* command);
 
-// "tool": the last part of a command's text.
+// Returns the last part of a command's path: "tool".
 std::string commandName(const char* command);

@@ -1,5 +1,5 @@
-// The end of a command that the node depends on: the node is no longer well, and a critical one reboots the
-// board.
+// Handles the end of a command that the node depends on: marks the node as unhealthy, and reboots the board
+// if the command was critical.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaError.h"
@@ -42,12 +42,12 @@ u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
     return exit.value;
 }
 
-// A dump that was complete long ago belongs to another crash.
+// Ignores older core dumps, because they belong to another crash.
 bool coreDumpIsComplete(u32 maxAge)
 {
     const i64 age = i64(time(nullptr)) - i64(AaProEuSupervisionCoreDumpTimeStampGet());
     return AaProEuSupervisionCoreDumpStatusGet() == EAaProCoreDumpStatus_Completed &&
-           std::abs(age) <= i64(maxAge); // the clock may have been set back since
+           std::abs(age) <= i64(maxAge); // the clock may have been set back
 }
 
 void waitForCoreDump()

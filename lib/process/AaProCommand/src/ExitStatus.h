@@ -1,9 +1,9 @@
-// What a wait status says, with the prints that go with it.
+// Interprets a wait status and prints the result.
 #pragma once
 #include "AaBase.h"
 
 struct ExitValue {
-    u32 value = 1; // 0 ended by itself, 1 not run or killed, 2 not found or not executable, 6 crashed
+    u32 value = 1; // 0 exited, 1 not started or killed, 2 not found or not executable, 6 crashed
     const char* text = "";
 };
 

@@ -36,7 +36,7 @@ void logLine(const char* line, size_t length)
     print.dbg("%s: %.*s", "AaProSystemRawReaderThread", int(length), line);
 }
 
-// The daemon also holds a writing end, so that the pipe never ends when the last program does.
+// The daemon also keeps a writing end open, so that the pipe stays usable after the last program ends.
 u32 readPipe(void* argument)
 {
     const AaDescriptor pipe(*static_cast<int*>(argument));
@@ -94,7 +94,7 @@ void AaProLoggerInit()
         print.err("%s: AaProLogger Can't start = %d", __func__, result);
         return;
     }
-    pipe.release(); // the EU's now
+    pipe.release(); // the EU now owns the descriptor
 }
 
 int loggerPipe()
@@ -112,7 +112,7 @@ int loggerPipe()
                       errno, strerror(errno));
             return -1;
         }
-        fcntl(fd, F_SETFL, 0); // programs expect a patient output
+        fcntl(fd, F_SETFL, 0); // programs expect that writing blocks
         print.dbg("%s: opened LOGGER_PIPE_PATH = %s", step, path.c_str());
         return fd;
     }();

@@ -1,5 +1,5 @@
-// The pipe through which programs started without a shell print into the system log.
+// The pipe through which programs that were started without a shell print to the system log.
 #pragma once
 
-// The writing end of this process; -1 while nobody reads.
+// Returns this process's writing end, or -1 if no process reads the pipe.
 int loggerPipe();

@@ -27,7 +27,7 @@ TEST(AaProCommand, TellsHowACommandEnded)
         EXPECT_EQ(c.value, (c.raw ? AaProCmdExecRaw : AaProCmdExec)(c.command, c.arguments, 0, &status))
             << c.command;
         EXPECT_EQ(c.status, status & ~0x80u)
-            << c.command << " " << (c.arguments ? c.arguments : ""); // no core mark
+            << c.command << " " << (c.arguments ? c.arguments : ""); // the wait status without the core flag
     }
 }
 

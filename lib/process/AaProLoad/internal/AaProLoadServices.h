@@ -1,4 +1,4 @@
-// The daemon's two load services, started and stopped with the process service.
+// The daemon's two load services. They start and stop with the process service.
 #pragma once
 
 void AaProCpuLoadMeasurementInit();

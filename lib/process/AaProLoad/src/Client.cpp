@@ -1,4 +1,4 @@
-// The supervision calls: a short talk with the load supervision service of the own node.
+// The supervision calls. Each exchanges a few messages with the load supervision service of its own node.
 #include "AaConfigTag.h"
 #include "AaProPrint.h"
 #include "AaReport.h"

@@ -1,4 +1,4 @@
-// Load measurements of the calling process: no messages, no timers, one read of /proc/stat each.
+// Load measurements by the calling process. Each reads /proc/stat once; no messages or timers are needed.
 #include "AaProcFile.h"
 #include "CpuTicks.h"
 #include "SupervisionMgr.h"

@@ -35,7 +35,7 @@ void CpuLoadSupervision::stop()
 void CpuLoadSupervision::snapshot()
 {
     print.dbg("%s: enter (m_id=%d, m_state=%d)", __PRETTY_FUNCTION__, m_id, m_state);
-    u64 now = m_lastSnapshotTime; // a message that is skipped must not put off the next snapshot
+    u64 now = m_lastSnapshotTime; // a skipped message must not delay the next snapshot
     const u64 elapsed = AaSysTime64SinceGet(&now, EAaSysTimeScale_Milliseconds);
     if (elapsed < u64(m_request.interval) * 500) {
         print.inf("%s: skipping snapshot, time since last snapshot %llu ms", __PRETTY_FUNCTION__,
@@ -67,7 +67,7 @@ void CpuLoadSupervision::read(Sample& sample)
         CpuLoad::readTasks(sample.tasks);
 }
 
-// What of the system's time the threads that are no background ones took.
+// Returns the part of the system time that was used by threads other than background threads.
 float CpuLoadSupervision::normalSystemShare(float systemShare)
 {
     u64 normal = 0, background = 0;

@@ -1,5 +1,5 @@
-// One CPU load supervision: measures every interval, tells when the load passes the level, and while
-// overloaded lists the threads that take the most.
+// One CPU load supervision. It measures once per interval, reports when the load exceeds the level, and lists
+// the busiest threads during an overload.
 #pragma once
 #include "Protocol.h"
 #include "SupervisionMgr.h"
@@ -16,13 +16,13 @@ public:
     TAaProMeasurementIdType id() const { return m_id; }
     void start();
     void stop();
-    void snapshot(); // at most one in half an interval
+    void snapshot(); // does nothing within half an interval of the last one
     void log() const { log(m_state); }
 
 private:
     struct Sample {
         CpuTicks ticks{};
-        CpuLoad::TaskCpuMap tasks; // empty when only interrupts are watched
+        CpuLoad::TaskCpuMap tasks; // empty if only interrupts are supervised
     };
     struct TaskLoad {
         CpuLoad::TaskCpu task;

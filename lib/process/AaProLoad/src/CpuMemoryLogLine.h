@@ -1,4 +1,5 @@
-// Gathers the samples of the supervisions and prints them together, one MCU_STATS line for many measurements.
+// Collects the samples of the supervisions and prints them together: one MCU_STATS line for many
+// measurements.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaSysTime.h"
@@ -21,7 +22,7 @@ public:
     void add(const MemoryLogData& sample);
     void add(const CpuLogData& sample);
     void print();
-    std::string take(); // the line of what has been gathered since the last one
+    std::string take(); // returns the line for all samples since the last call
 
     static CpuMemoryLogLine& instance();
 

@@ -1,8 +1,9 @@
-// The kernel's count of what the processors did.
+// The kernel's processor time counters.
 #pragma once
 #include "AaBase.h"
 
-// From before to now. The kernel's counters may step back a little, and another thread may have got a number.
+// Returns 0 if the counter went back: the kernel's counters may do so a little, and a new thread may have got
+// an old thread's id.
 inline u64 ticksSince(u64 now, u64 before)
 {
     return now > before ? now - before : 0;
@@ -21,8 +22,8 @@ struct CpuTicks {
     }
 };
 
-// The counters behind the label that text begins with; how many there were.
+// Parses the counters after the label at the start of text. Returns their number.
 int parseCpuTicks(const char* text, CpuTicks& ticks);
 
-// Busy time in percent, everything but idle; 100 when no tick has passed.
+// Returns the time that was not idle, in percent, or 100 if no tick has passed.
 u32 busyPercent(const CpuTicks& now, const CpuTicks& before);

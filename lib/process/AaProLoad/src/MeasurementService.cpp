@@ -1,4 +1,4 @@
-// Tells the node's load to whoever asks by message.
+// Returns the node's load in answer to messages.
 #include "AaProLoad.h"
 #include "AaProLoadServices.h"
 #include "AaProPrint.h"
@@ -53,7 +53,7 @@ private:
             return false;
         }
         const int count = parseCpuTicks(text, ticks);
-        ticks.guest = 0; // counted as user time already
+        ticks.guest = 0; // already included in the user time
         if (count < 4)
             print.err("%s: Not enough data. num = %d", step, count);
         return count >= 4;
@@ -99,5 +99,5 @@ void AaProCpuLoadMeasurementInit()
                   service);
 }
 
-// The EU ends with the daemon.
+// Does nothing, because the EU ends with the daemon.
 void AaProCpuLoadMeasurementExit() {}

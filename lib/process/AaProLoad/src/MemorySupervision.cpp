@@ -17,11 +17,11 @@ constexpr int listedProcesses = 10;
 
 const char* ramPath()
 {
-    static const char* const path = AaFileGetAbsPath("/ram/"); // for life
+    static const char* const path = AaFileGetAbsPath("/ram/"); // never released
     return path ? path : "/ram";
 }
 
-// Kilobytes that the files of a file system take from memory; 0 for one that lies on a disk.
+// Sets usedKb to the memory that the files of a file system use, or to 0 if it lies on a disk.
 bool usedMemory(const char* path, u64& usedKb)
 {
     struct statfs info;

@@ -1,5 +1,5 @@
-// One memory supervision: every minute it smooths the memory use of the node and tells when it passes the
-// level.
+// One memory supervision. Every minute it updates the smoothed memory use of the node and reports when that
+// exceeds the level.
 #pragma once
 #include "Protocol.h"
 #include "SupervisionMgr.h"
@@ -7,11 +7,11 @@
 namespace Mem {
 struct NodeMem { // kilobytes
     u64 memTotal, memFree, buffers, cached, sRecl;
-    u64 tmpfs, udev; // files that lie in memory and count as used
+    u64 tmpfs, udev; // files in memory, which count as used
 
     u64 available() const;
 };
-// False when the figures can't be read; those that can are kept.
+// Returns false if some values cannot be read. The others are still set.
 bool readNode(NodeMem& node);
 } // namespace Mem
 
@@ -40,6 +40,6 @@ private:
     Supervision::State m_state = Supervision::IDLE;
     TAaSysTimerId m_timerId = 0;
     u32 m_memoryUsage = 0;                // smoothed, percent
-    u32 m_memoryOverloadCoefficient = 60; // weight of the newest figure, percent
+    u32 m_memoryOverloadCoefficient = 60; // weight of the newest value, in percent
     Mem::NodeMem m_nodeMem{};
 };

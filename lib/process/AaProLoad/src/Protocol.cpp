@@ -43,6 +43,6 @@ TAaSysTimerId startSupervisionTimer(TAaSysComMsgId id, TAaProMeasurementIdType m
     if (AaSysTimermCreateLong(&timer, periodSeconds, periodSeconds, message.get()))
         print.err("%s: Can't allocate timer.", "startTimer");
     else
-        message.release(); // the timer's now
+        message.release(); // the timer now owns the message
     return timer;
 }

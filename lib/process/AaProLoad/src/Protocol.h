@@ -1,4 +1,4 @@
-// Messages between the supervision calls and the load supervision service. Words in host order.
+// Messages between the supervision calls and the load supervision service. All words are in host order.
 #pragma once
 #include "AaProLoad.h"
 #include "AaSysTimer.h"
@@ -8,8 +8,8 @@ constexpr char supervisionDisabledTag[] = "qox.service.aapro.supervision.disable
 
 enum LoadMessage : TAaSysComMsgId {
     AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG = 0x0B4B,
-    AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_RESP_MSG = 0x0B4C, // u32 id, 0 refused
-    AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG = 0x0B4D,    // u32 id, as all that follow without a struct
+    AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_RESP_MSG = 0x0B4C, // u32 id; 0 if refused
+    AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG = 0x0B4D,    // u32 id, like all below without a struct
     AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG = 0x0B4E,
     AAPRO_CE_CPULOAD_SUPERVISION_LOGTIMER_MSG = 0x0B4F,
     AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG = 0x0B50,
@@ -34,13 +34,13 @@ static_assert(sizeof(SAaProCeCpuloadSupervisionRegisterReqMsg) == 20 &&
               sizeof(SAaProCeCpuloadSupervisionIndMsg) == 24 &&
               sizeof(SAaProCeMemorySupervisionIndMsg) == 12);
 
-// (CPID, own node), also while the own node is not known.
+// Returns the address of a CPID on this node. Also works before the node's id is known.
 TAaSysComSicad ownAddress(TAaSysComCpid cpid);
 
-// Sends size bytes from the service; who names the caller in the report when there is no message.
+// Sends size bytes from the service. If no message can be created, the report names who.
 void sendFromService(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad receiver,
                      const char* who);
 
-// A message with the id comes to the service every period.
+// Sends a message with this id to the service once per period.
 TAaSysTimerId startSupervisionTimer(TAaSysComMsgId id, TAaProMeasurementIdType measurement,
                                     u32 periodSeconds);

@@ -1,4 +1,4 @@
-// Measurements and supervisions by their ids. The ids of one process come from one counter.
+// Measurements or supervisions by id. All ids of a process come from one counter.
 #pragma once
 #include "AaProLoad.h"
 #include "AaProPrint.h"
@@ -21,7 +21,7 @@ inline TAaProMeasurementIdType generateSequenceNumber()
 template <class T>
 class SupervisionMgr {
 public:
-    // A new object, made from its id and the arguments; NULL when all ids are taken.
+    // Creates an object from its id and the arguments. Returns NULL if all ids are in use.
     template <class... Arguments>
     T* create(const Arguments&... arguments)
     {

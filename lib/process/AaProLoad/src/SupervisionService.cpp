@@ -1,4 +1,4 @@
-// The load supervision service of the daemon. All supervisions of the node are measured in this one EU.
+// The daemon's load supervision service. One EU measures for all supervisions of the node.
 #include "AaConfigTag.h"
 #include "AaProLoadServices.h"
 #include "AaServiceEu.h"
@@ -18,7 +18,7 @@ struct Kind {
         id, #id                                                                                              \
     }
 
-// A short message is told by its name, and a short registration is answered: the rows check for themselves.
+// Whether the message has at least size bytes. If not, prints an error with the message's name.
 bool holds(const AaMessage& message, u32 size, Kind kind)
 {
     if (message.size() < size)
@@ -45,7 +45,8 @@ AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
     return {kind.id, 0, handle};
 }
 
-// Calls use with the supervision that the message names. A timer's message may come after its end.
+// Calls use with the supervision whose id is in the message. A timer's message may arrive after the
+// supervision has ended.
 template <class T, class Use>
 AaServer::Row withSupervision(Kind kind, SupervisionMgr<T>& all, Use use,
                               EAaSysLogSeverityLevel unknown = Wrn)
@@ -75,7 +76,7 @@ AaServer::Row deregistration(Kind kind, SupervisionMgr<T>& all)
         kind, all, [&all](T& supervision) { end(supervision, all); }, Err);
 }
 
-// A client that was killed can't deregister.
+// Removes a supervision whose client was killed, because that client cannot deregister it.
 template <class T>
 AaServer::Row evaluation(Kind kind, SupervisionMgr<T>& all)
 {
@@ -129,5 +130,5 @@ void AaProCpuMemSupervisionInit()
         print.err("%s: Registering service to SysCom unsuccessful, service not started!", service);
 }
 
-// The EU ends with the daemon.
+// Does nothing, because the EU ends with the daemon.
 void AaProCpuMemSupervisionExit() {}

@@ -23,7 +23,8 @@ std::string format(const char* pattern, auto... values)
     return text;
 }
 
-// Calls use(name) for every entry of a folder whose name is a number. False when the folder can't be opened.
+// Calls use(name) for each entry of a folder whose name is a number. Returns false if the folder cannot be
+// opened.
 template <class Use>
 bool forEachNumber(const char* folder, Use&& use)
 {
@@ -101,7 +102,7 @@ u64 value(const char* text, const char* key)
     return found ? strtoull(found + strlen(key), nullptr, 10) : 0;
 }
 
-// Proportional sizes of all mappings and of the heap.
+// Adds up the proportional sizes of all mappings, and of the heap alone.
 void readMappings(const char* folder, TaskMem& task)
 {
     char path[96], line[512];

@@ -1,4 +1,4 @@
-// Threads and processes of the node as the reports list them.
+// The threads and processes of the node, as listed in reports.
 #pragma once
 #include "AaProcFile.h"
 #include "CpuTicks.h"
@@ -23,24 +23,24 @@ struct TaskCpu {
     u32 rt_priority;
     u64 utime, stime; // clock ticks
 
-    // Threads that only take what others leave.
+    // Whether the thread runs only when others leave processor time.
     bool isBackground() const { return policy == 0 && nice > 0; }
 };
 using TaskCpuMap = std::unordered_map<i32, TaskCpu>;
 
 TaskCpu taskOf(const AaTaskStat& stat);
-// Every thread of the node.
+// Reads all threads of the node.
 bool readTasks(TaskCpuMap& tasks);
 
 std::string toText(const TaskId& id);
-// A thread and its user and system time of an interval.
+// Returns a line for a thread with its user and system time during an interval.
 std::string toText(const TaskCpu& task, u64 user, u64 system);
 
 } // namespace CpuLoad
 
 namespace Mem {
 
-// One process, kilobytes.
+// The memory of one process, in kilobytes.
 struct TaskMem {
     CpuLoad::TaskId id;
     u64 vmPeak, vmSize, rssPeak, rss, pss, uss, shared, heap, stack;

@@ -30,7 +30,7 @@ TEST(AaProLoad, ATaskNameDoesNotShiftTheFields)
     EXPECT_EQ(getpid(), tasks.at(gettid()).id.tgid);
 }
 
-// What a running supervision makes of it: tests/health_test.py.
+// The effects of a running supervision are tested in tests/health_test.py.
 TEST(AaProLoad, MemoryUseIsSmoothed)
 {
     MemorySupervision supervision(1, {100, 1});

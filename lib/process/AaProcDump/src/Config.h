@@ -1,5 +1,5 @@
-// The six settings of process dumps. The board stores them; at the start a tag overrides what it stored, and
-// an R&D parameter that was set overrides both.
+// The six settings of process dumps. The board stores them. At the start, a tag replaces the stored value,
+// and an R&D parameter that is set replaces both.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaPEXO.h"
@@ -25,7 +25,7 @@ struct Setting {
     const char* radName;
     u32 radKey;
     const char* tag;
-    bool isInverted; // tag and parameter switch it off
+    bool isInverted; // tag and parameter mean "off"
     EAaPEXORet (*get)(u64, u32*);
     EAaPEXORet (*set)(u64, u32);
 
@@ -35,7 +35,7 @@ struct Setting {
           set(set)
     {
     }
-    // From the setting to the value of its tag or parameter, and back.
+    // Converts between a setting and the value of its tag or parameter, in both directions.
     u32 convert(u32 value) const { return isInverted ? !value : value; }
 };
 
@@ -54,7 +54,8 @@ inline constexpr Setting settings[settingCount] = {
      AaPEXO_procdump_conf_getSmapsStatus, AaPEXO_procdump_conf_setSmapsStatus},
 };
 
-// The board's configuration, open from retrieve() to flush(). What was not flushed is closed as it was found.
+// The board's configuration, open from retrieve() to flush(). If flush() was not called, the destructor
+// closes it with the original values.
 class ConfigRepository {
 public:
     ConfigRepository() = default;
@@ -73,7 +74,8 @@ private:
     u64 handle_ = 0;
 };
 
-// The command submits once, however many parameters it changes: its own changes are not listened to.
+// True while the shell command changes parameters. Their callbacks then do nothing, because the command
+// submits all changes together.
 inline thread_local bool isInShellCommand = false;
 
 i32 AaProcDumpShellCommand(i32 argc, char** argv);

@@ -33,7 +33,7 @@ bool ConfigRepository::retrieve()
     if (isWhole)
         print.dbg("%s(): Configuration from VYR has been read correctly", __func__);
     else
-        submitConfigToPEXO(); // untouched: writing it back would store zeros for what could not be read
+        submitConfigToPEXO(); // unchanged, because flush() would store zeros for unreadable values
     return isWhole;
 }
 

@@ -1,4 +1,5 @@
-// The command "procdump". A first pass over the options refuses the whole command, the second performs them.
+// The command "procdump". It checks all options first, and then performs them, so a wrong option makes the
+// whole command fail without effect.
 #include "AaConfigRad.h"
 #include "AaGuards.h"
 #include "AaOptions.h"
@@ -33,7 +34,7 @@ void help(const char* command)
          "                   If absolute file path is not provided, used default location (/var/log).", ""});
 }
 
-// None when the command is refused.
+// Returns nothing if the command is refused.
 std::optional<std::vector<Option>> parse(i32 argc, char** argv)
 {
     if (argc < 2 || argv[1][0] != '-') {

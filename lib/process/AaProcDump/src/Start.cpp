@@ -1,4 +1,4 @@
-// Bringing the board's settings in step, at the start and whenever one of the parameters changes.
+// Updates the board's settings at the start and whenever one of the parameters changes.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaProcDump.h"
@@ -32,7 +32,7 @@ void configUpdateFromTags(Config& config)
         print.err("%s(): Failed to read config tag configuration!", __func__);
 }
 
-// From the process's table alone: this runs in a callback, under the R&D locks.
+// Reads only the process's own table, because this runs in a callback under the R&D locks.
 void configUpdateFromRads(Config& config)
 {
     SAaConfigRadParamData records[settingCount] = {};
