@@ -1,7 +1,7 @@
 /* Samples where the threads of this process spend their time, one thread after the other, and writes a report
-   for each. The calls block for the whole run: 10 s a thread, unless R&D parameters say otherwise.
+   for each. The calls return after the whole run: 10 s a thread, unless R&D parameters set another time.
 
-   A thread is interrupted by a signal: number 10, or that of the tag "qox.service.aacpuprofiler.signal.id".
+   A signal interrupts the thread: number 10, or that of the tag "qox.service.aacpuprofiler.signal.id".
    Reports in the default folder become part of the next snapshot. */
 #ifndef AA_CPU_PROFILER_H
 #define AA_CPU_PROFILER_H
@@ -13,19 +13,19 @@
 #define AACPUPROFILER_THREAD_ENDED 2
 #define AACPUPROFILER_NO_REPORT 3
 
-/* Thread id 0 is every thread; without an output path the reports go to "/ram/cpuProfilerSnapshot/". */
+/* Thread id 0 means all threads. Without an output path, reports go to "/ram/cpuProfilerSnapshot/". */
 AA_API int AaCpuProfilerCollectTrace(int threadId, const char* outputPath);
 
-/* Called by the start-up service only. */
+/* Only the start-up service calls these. */
 AA_API void AaCpuProfilerCeStartup(void);
 AA_API i32 AaCpuProfilerAddShellCommands(void);
 
 #ifdef __cplusplus
 namespace aaCpuProfiler {
-/* With thread id 0, substr picks the threads whose name contains it. */
+/* With thread id 0, only threads whose name contains substr are sampled. */
 __attribute__((visibility("default"))) int AaCpuProfiler(int threadId, const char* substr,
                                                          const char* outputPath);
-/* To the shell. */
+/* Prints to the shell. */
 __attribute__((visibility("default"))) void AaCpuProfilerListThreads();
 } // namespace aaCpuProfiler
 #endif

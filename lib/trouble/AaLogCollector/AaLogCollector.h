@@ -1,5 +1,5 @@
-/* Streams a node's log lines and traced messages into the files of one directory, which stays within a size
-   that the client grants: "/rpram/syslog/", or that of the tag "qox.service.aalogcollector.dirpath". */
+/* Writes a node's log lines and traced messages to files in one directory: "/rpram/syslog/", or that of the
+   tag "qox.service.aalogcollector.dirpath". The client sets the largest size of the directory. */
 #ifndef AA_LOG_COLLECTOR_H
 #define AA_LOG_COLLECTOR_H
 
@@ -11,7 +11,7 @@
 #define AALOG_COLLECTOR_STOP_RAMDISK_REQ_MSG 0x0F4B
 #define AALOG_COLLECTOR_STOP_RAMDISK_RESP_MSG 0x0F4C /* u32 EAaLogCollectorStatus */
 
-/* Traces are those of the trace clients whose target is AATRACE_LOG_COLLECTOR_CPID. */
+/* Traces come from the trace clients whose target is AATRACE_LOG_COLLECTOR_CPID. */
 enum EAaLogCollectorType {
     EAaLogCollectorType_Lines = 0,
     EAaLogCollectorType_Traces = 1,
@@ -28,16 +28,16 @@ enum EAaLogCollectorStatus {
 };
 
 typedef struct SAaLogCollectorStartReq {
-    u32 dirSize; /* bytes: for each feed 26214400, or 2.5 times the R&D parameter "AaLogCollectorFileSize" */
+    u32 dirSize; /* bytes; for each feed 26214400, or 2.5 times the R&D parameter "AaLogCollectorFileSize" */
     u32 type;    /* EAaLogCollectorType */
 } SAaLogCollectorStartReq;
 
-/* length bytes of log lines, each ended by a NUL. The length when they were streamed, else 0. */
+/* Writes length bytes of log lines, each ended by a NUL. Returns length, or 0 if they were not written. */
 AA_API u32 AaLogCollectorSyslogWrite(const char* lines, u32 length);
-/* An AATRACE_MON_IND_MSG. The length of the traced message when it was streamed, else 0. */
+/* Writes an AATRACE_MON_IND_MSG. Returns the length of the traced message, or 0 if it was not written. */
 AA_API u32 AaLogCollectorTraceWrite(void* indication);
 
-/* Start and stop, called by the start-up service only. */
+/* Start and stop; only the start-up service calls these. */
 AA_API void AaLogCollectorInitCe(void);
 AA_API void AaLogCollectorExitCe(void);
 AA_API void AaLogCollectorInitEe(void);

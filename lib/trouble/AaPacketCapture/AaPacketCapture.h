@@ -1,8 +1,8 @@
 /* Captures network packets into a file, or as a live stream to a TCP receiver. The daemon does the work once
-   the tag "qox.service.aapacketcapture.service_enabled" is 1; snapshots take the files along.
+   the tag "qox.service.aapacketcapture.service_enabled" is 1. Snapshots include the files.
 
-   A start returns at once with the capture's id. What becomes of it reaches the callback, in an EU of its
-   own: ConnectionInProgress (live only) and StartSuccess, then one other status, which is the last. */
+   A start returns at once with the capture's id. The callback then gets the statuses, in its own EU: first
+   ConnectionInProgress (live only) and StartSuccess, then one final status. */
 #ifndef AA_PACKET_CAPTURE_H
 #define AA_PACKET_CAPTURE_H
 
@@ -37,15 +37,15 @@ enum {
     EAaPacketCaptureProtocol_Udpcp = 3 /* captured as UDP */
 };
 
-/* 0 is no limit, and so is a count or size with the top bit set. A file also ends, with CaptureFailure, when
-   its volume has less than 4 MiB left. */
+/* 0 means no limit, and so does a count or size with the top bit set. A capture also ends, with
+   CaptureFailure, when less than 4 MiB of its volume are free. */
 typedef struct SAaPacketCaptureLimits {
     u32 numOfPacketsToCapture;
     u32 captureFileSizeBytes;
     u32 captureTimeSec;
 } SAaPacketCaptureLimits;
 
-/* All 0 unless the capture ended by its number of packets. */
+/* All 0, unless the capture ended after its number of packets. */
 typedef struct SAaPacketCaptureStatistics {
     u64 receivedPackets;
     u64 droppedPackets;
@@ -55,8 +55,8 @@ typedef struct SAaPacketCaptureStatistics {
 typedef void (*TAaPacketCaptureResultCb)(u32 captureId, EAaPacketCaptureStatus status,
                                          SAaPacketCaptureStatistics statistics);
 
-/* Ok or InitializationFailure. An interface has at most 19 characters, a filter 149, an address (IPv4 or
-   IPv6, no host name) 45. */
+/* Return Ok or InitializationFailure. An interface has at most 19 characters, a filter 149, an address 45
+   (IPv4 or IPv6, no host name). */
 AA_API EAaPacketCaptureStatus AaPacketCaptureStartWithSimpleFilter(const char* interface, u16 port,
                                                                    EAaPacketCaptureProtocol protocol,
                                                                    SAaPacketCaptureLimits limits,
@@ -69,11 +69,11 @@ AA_API EAaPacketCaptureStatus AaPacketCaptureStartWithComplexFilter(const char* 
 AA_API EAaPacketCaptureStatus AaPacketCaptureStartLiveCapture(const char* interface, const char* sinkAddress,
                                                               u16 sinkPort, TAaPacketCaptureResultCb callback,
                                                               u32* captureId);
-/* For captures that this process started; the end arrives through their callback. Ok (also when it has ended
-   already), UnknownCaptureId, or InitializationFailure when the order could not be sent. */
+/* Stops a capture of this process; its callback gets the final status. Returns Ok (also when the capture has
+   already ended), UnknownCaptureId, or InitializationFailure when the request could not be sent. */
 AA_API EAaPacketCaptureStatus AaPacketCaptureStop(u32 captureId);
 
-/* Called by the start-up service only. */
+/* Only the start-up service calls these. */
 AA_API void AaPacketCaptureInit(void);
 AA_API i32 AaPacketCaptureAddShellCommands(void);
 

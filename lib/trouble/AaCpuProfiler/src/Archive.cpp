@@ -1,5 +1,5 @@
-// The reports of this process as one zip file of a snapshot. A report is in exactly one. It belongs to the
-// process that has its thread, and to the daemon once the thread has ended.
+// Packs the reports of this process into one zip file for a snapshot. Each report is packed by one process
+// only: the one that has its thread, or the daemon if the thread has ended.
 #include "AaFileHelpers.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
@@ -20,7 +20,7 @@ constexpr char step[] = "compressFiles";
 
 constinit bool isDaemon = false;
 
-// Of "cpu_profiler_PROCESS_THREAD_ID_TIME.log", the thread's id.
+// Returns the thread id from "cpu_profiler_PROCESS_THREAD_ID_TIME.log".
 std::string threadOf(std::string_view report)
 {
     const size_t end = report.rfind('_'), begin = report.rfind('_', end - 1) + 1;
@@ -48,7 +48,7 @@ std::vector<std::string> ownReports()
     return own;
 }
 
-// Instances of one application have one name.
+// The path contains the process id, because several instances of an application have the same name.
 std::string archivePath()
 {
     return aaFormat("/ram/cpu_profiler_%s_%d.zip", processName().c_str(), getpid());
@@ -60,14 +60,14 @@ void removeArchive()
         AaFileRemove(path.c_str());
 }
 
-// What the last archive holds.
+// The reports in the last archive.
 std::vector<std::string>& packed()
 {
     static std::vector<std::string>& all = *new std::vector<std::string>;
     return all;
 }
 
-// False when the archive is spoilt; a report that cannot be compressed stays for the next one.
+// Returns false when the archive is damaged. A report that can't be compressed stays for the next archive.
 bool addReport(zipFile zip, const char* archive, const std::string& report)
 {
     const std::string target = report + ".xz";

@@ -1,4 +1,4 @@
-// A run: which threads, with which settings, and their share of the processor.
+// Runs the profiler: selects the threads, reads the settings, and measures how much processor time each uses.
 #include "Profiler.h"
 #include "AaClock.h"
 #include "AaConfigRad.h"
@@ -37,7 +37,7 @@ Settings loadConfig(const char* outputPath)
     return settings;
 }
 
-// Empty for a thread that has ended.
+// Returns an empty string for a thread that has ended.
 std::string getThreadName(int thread)
 {
     char name[20];
@@ -50,7 +50,7 @@ struct Thread {
     std::string name;
 };
 
-// Ordered by their ids as text.
+// Sorted by their ids as text.
 std::vector<Thread> listThreadPidsInProcess()
 {
     dirent** entries = nullptr;
@@ -133,7 +133,7 @@ int profileThreads(int id, const char* substr, const char* outputPath)
         const int outcome = cpuThreadProfiler(settings, sampler, thread.id);
         if (outcome == AACPUPROFILER_OK && !outputPath)
             registerToSnapshot();
-        if (id || outcome == AACPUPROFILER_NO_REPORT) // of all threads, some may end meanwhile
+        if (id || outcome == AACPUPROFILER_NO_REPORT) // if all threads are sampled, some may end meanwhile
             result = outcome;
     }
     return result;

@@ -20,10 +20,10 @@ struct Settings {
     std::string folder = defaultFolder;
 };
 
-// How often each stack of return addresses was seen.
+// The number of times that each stack of return addresses was seen.
 using Stacks = std::map<std::vector<void*>, u32>;
 
-// Owns the signal while it lives. There is one at a time.
+// Handles the signal while it exists. Create only one at a time.
 class Sampler {
 public:
     explicit Sampler(const Settings& settings);
@@ -40,15 +40,15 @@ private:
 struct Profile {
     Stacks stacks;
     time_t start;
-    float user, sys; // shares of one processor
+    float user, sys; // share of one processor
 };
 bool writeReport(const Settings& settings, const std::string& fileName, const Profile& profile);
 
-// As part of a file name.
+// Returns the name in a form that fits a file name.
 std::string processName();
-// Lets the next snapshot take the reports of the default folder.
+// Adds the reports of the default folder to the next snapshot.
 void registerToSnapshot();
-// Held while a report is written or packed.
+// Lock it while a report is written or packed.
 std::mutex& reportsLock();
 
 } // namespace aaCpuProfiler

@@ -1,4 +1,4 @@
-// From return addresses to the text of a report.
+// Converts return addresses to the text of a report.
 #include "AaFileHelpers.h"
 #include "AaFormat.h"
 #include "AaShell.h"
@@ -13,7 +13,7 @@ namespace {
 template <class T>
 using Allocated = std::unique_ptr<T, decltype([](void* block) { free(block); })>;
 
-// Of "object(symbol+offset) [address]".
+// Demangles the symbol in "object(symbol+offset) [address]".
 std::string demangle(const std::string& symbol)
 {
     char mangled[128];

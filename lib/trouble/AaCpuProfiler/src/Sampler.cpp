@@ -1,6 +1,6 @@
-// One sample is under way at a time. The sampler names the thread in a slot and sends the signal; the handler
-// claims the slot, fills it and marks it as full. A signal that comes late, twice or from somebody else finds
-// nothing to claim.
+// Takes one sample at a time. The sampler writes the thread's id to a slot and sends the signal. The handler
+// claims the slot, fills it and marks it as full. A signal that is late, repeated or from another program
+// finds no slot to claim.
 #include "AaGuards.h"
 #include "AaShell.h"
 #include "AaShellAsker.h"
@@ -18,7 +18,7 @@ constexpr u32 progressEvery = 1000;
 
 struct Slot {
     static constexpr int idle = 0, filling = -1, full = -2;
-    std::atomic<int> state{idle}; // or the id of the thread that is asked
+    std::atomic<int> state{idle}; // or the id of the thread to sample
     void** frames = nullptr;
     int depth = 0, count = 0;
 };
@@ -34,14 +34,14 @@ void signalHandler(int)
     errno = before;
 }
 
-// Lends a buffer to the slot, and takes it back only when no handler writes to it.
+// Lends a buffer to the slot. Takes it back only when no handler writes to it.
 class Loan {
 public:
     explicit Loan(u32 depth) : frames_(depth)
     {
         slot.frames = frames_.data();
         slot.depth = int(depth);
-        backtrace(slot.frames, slot.depth); // the first call loads a library, which a handler must not
+        backtrace(slot.frames, slot.depth); // the first call loads a library: not in a handler
     }
     ~Loan()
     {
@@ -67,7 +67,7 @@ Sampler::Sampler(const Settings& settings) : settings_(settings)
         print.err("%s: signal %d cannot be handled, errno=%d", "Profiler", settings.signal, errno);
 }
 
-// The last signal may still be pending, and its default action may be the end of the process.
+// Keeps our handler if the old action is the default: a signal may still be pending and end the process.
 Sampler::~Sampler()
 {
     if (isInstalled_ && before_.sa_handler != SIG_DFL)

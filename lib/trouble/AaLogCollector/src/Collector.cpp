@@ -1,7 +1,7 @@
-// The control EU and the two feeds' way into the files.
+// The control EU, and the functions through which the two feeds write to the files.
 //
-// The feeds write under stateLock. The control EU never holds it while it asks a feed's service, for that may
-// be waiting for its writer.
+// The feeds write with stateLock held. The control EU must not hold it while it asks a feed's service,
+// because that service may be waiting in a write.
 #include "AaConfigRad.h"
 #include "AaLogCollector.h"
 #include "AaPayloadWords.h"
@@ -24,7 +24,7 @@ constexpr double leastFilesPerFeed = 2.5;
 constexpr u32 feedPatienceUs = 1'500'000;
 
 constinit std::mutex stateLock;
-constinit FileSet* files = nullptr; // while streaming
+constinit FileSet* files = nullptr; // NULL while not streaming
 
 std::unique_ptr<FileSet> exchangeFiles(std::unique_ptr<FileSet> next)
 {
@@ -35,7 +35,7 @@ std::unique_ptr<FileSet> exchangeFiles(std::unique_ptr<FileSet> next)
 struct Exchange {
     TAaSysComCpid service;
     TAaSysComMsgId request;
-    u32 size; // of zeros
+    u32 size; // of the request, which contains only zeros
     const char *answerName, *purpose;
 };
 constexpr Exchange starts[feeds] = {{AASYSLOG_CPID, AASYSLOG_START_RAMDISK_REQ_MSG, 4,
@@ -50,7 +50,7 @@ constexpr Exchange stops[feeds] = {
 bool askFeed(const Exchange& exchange)
 {
     const TAaSysComMsgId answerId[] = {TAaSysComMsgId(exchange.request + 1)};
-    while (AaMessage(aaSysComReceiveOnly(0, answerId))) { // came too late for an earlier exchange
+    while (AaMessage(aaSysComReceiveOnly(0, answerId))) { // a late answer to an earlier exchange
     }
     const TAaSysComNid node = AaSysComGetOwnNid();
     if (!AaMessage::create(exchange.request, exchange.size, AaSysComSicadGet(exchange.service, node))
@@ -79,7 +79,7 @@ std::string readDirectory()
     return path.ends_with('/') ? path : path + "/";
 }
 
-// The files are there before the feeds start, so that no first line is lost.
+// Opens the files before it starts the feeds, so that no line is lost.
 class Control {
 public:
     EAaLogCollectorStatus start(const AaMessage& request);

@@ -1,4 +1,4 @@
-// Closed files wait in a queue for at most three EUs, which end when it is empty.
+// Compresses closed files. They wait in a queue for at most three EUs, which end when the queue is empty.
 #include "AaConfigRad.h"
 #include "AaFileXz.h"
 #include "AaPro.h"
@@ -24,7 +24,7 @@ Queue& queue()
     return all;
 }
 
-// Empty when the calling worker is to end.
+// Returns the next path, or an empty string when the calling worker has to end.
 std::string next()
 {
     const AaMutexLock held(queue().lock);
@@ -56,7 +56,7 @@ void compressNow(const char* path)
 u32 work(void*)
 {
     for (std::string path; !(path = next()).empty();)
-        if (AaFileExists(path.c_str())) // or it has had to make room meanwhile
+        if (AaFileExists(path.c_str())) // it may have been deleted to make room
             compressNow(path.c_str());
     return 0;
 }

@@ -11,7 +11,7 @@ namespace aaLogCollector {
 namespace {
 constexpr const char* extensions[feeds] = {".log", ".bin"};
 
-// Seconds that read as local time.
+// Returns seconds that give the local time when read as UTC.
 time_t localNow()
 {
     SAaTime now{};
@@ -55,7 +55,8 @@ bool FileSet::reserve(Feed feed, size_t size)
     if (!settings_.has[feed])
         return false;
     const File& file = files_[feed];
-    // Others can fill the volume at any time. What a new set prints comes back as lines, so there are few.
+    // Other programs can fill the volume at any time. Then open new files rarely: their prints come back
+    // here.
     const bool isBroken = !file.stream || aaFileHasFailed(file.stream.get());
     if (file.bytes + size > settings_.fileSize || (isBroken && othersFillVolume_.count())) {
         close();
@@ -69,14 +70,14 @@ void FileSet::write(Feed feed, const void* bytes, size_t size)
     files_[feed].bytes += AaFileWrite(bytes, 1, size, files_[feed].stream.get());
 }
 
-// One that has failed gets no second chance: the complaint would be the next line.
+// Doesn't retry after a failure, because the error print would be the next line.
 void FileSet::flush(Feed feed)
 {
     if (SAaFileStream* const stream = files_[feed].stream.get(); !aaFileHasFailed(stream))
         AaFileFlush(stream);
 }
 
-// Sets that close within one second count on: each has its own name, and the later one sorts behind.
+// Returns a unique name. Sets that close within a second get successive times, so they sort by age.
 std::string FileSet::closedName() const
 {
     static time_t last = 0;
@@ -106,7 +107,7 @@ void FileSet::create(u64 neededRoom)
 {
     trim(neededRoom);
     time_t now = localNow();
-    do // after a reset the clock may begin where it began before
+    do // after a reset, the clock may start at the same time again
         name_ = settings_.directory + "log_" + stamp(now++);
     while (isTaken(name_));
     for (const Feed feed : {Lines, Traces}) {

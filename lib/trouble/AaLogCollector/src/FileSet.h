@@ -1,5 +1,5 @@
-// The open ".log" and ".bin" files of a stream. When one is full both are closed and compressed, and the
-// oldest files of the directory make room. Names begin with their time of opening, so they sort by age.
+// The open ".log" and ".bin" files of a stream. When one is full, both are closed and compressed, and the
+// oldest files are deleted to make room. Names start with the opening time, so they sort by age.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaFileHelpers.h"
@@ -22,11 +22,11 @@ class FileSet {
 public:
     explicit FileSet(StreamSettings settings);
 
-    // Makes sure that so many bytes go into one file. False when the feed has none.
+    // Prepares a file that takes this many bytes in one piece. Returns false when the feed has none.
     bool reserve(Feed feed, size_t size);
     void write(Feed feed, const void* bytes, size_t size);
-    void flush(Feed feed); // or the last lines before a crash would be missing, just those that tell of it
-    // Gives the files their last names and has them compressed.
+    void flush(Feed feed); // otherwise a crash loses the last lines, which may show its cause
+    // Closes the files, gives them their final names and starts their compression.
     void close();
 
 private:
@@ -40,12 +40,12 @@ private:
     std::string closedName() const;
 
     const StreamSettings settings_;
-    std::string name_; // with the directory, without extension
+    std::string name_; // includes the directory but no extension
     File files_[feeds];
     AaRarely othersFillVolume_;
 };
 
-// In the background, into "PATH.xz".
+// Compresses the file in the background, to "PATH.xz".
 void compress(const std::string& path);
 
 } // namespace aaLogCollector

@@ -1,4 +1,4 @@
-// The board's Linux log files, offered to troubleshooting snapshots.
+// Adds the board's Linux log files to troubleshooting snapshots.
 #include "AaNativePath.h"
 #include "AaPEXO.h"
 #include "AaTrbl.h"

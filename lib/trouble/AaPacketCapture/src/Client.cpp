@@ -1,5 +1,5 @@
-// The calling side. Each start has an EU that sends the request and hands the controller's statuses to the
-// callback.
+// The API, for any process. Each start has an EU that sends the request and passes the controller's statuses
+// to the callback.
 #include "AaSharedObject.h"
 #include "AaSysComServer.h"
 #include "Protocol.h"
@@ -9,8 +9,8 @@ using namespace AaPacketCapture;
 
 namespace {
 
-// A stop may come before the callback EU has sent the request. It must not overtake it, so that EU sends it
-// then.
+// A stop may be called before the callback EU has sent the start request. That EU then sends the stop
+// afterwards.
 enum class Stage { Starting, StartingAndStopped, Active, Finished };
 
 struct Captures {

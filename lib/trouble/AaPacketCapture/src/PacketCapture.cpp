@@ -18,8 +18,8 @@ constexpr int snapshotLength = 65535;
 constexpr int readTimeoutMs = 1000;
 constexpr u64 roomForOthers = 4 << 20;
 
-// Only a snapshot takes the files away, and on a full volume there is none. A stream has no volume, and a
-// volume without a limit has no blocks.
+// Returns whether enough of the volume is free. Only snapshots delete capture files, and a full volume
+// prevents snapshots. Streams have no volume; volumes without a limit report no blocks.
 bool leavesRoom(FILE* sink)
 {
     struct statvfs volume;
@@ -137,7 +137,7 @@ void PacketCapture::leaveOut(const std::string& traffic)
 {
     bpf_program program{};
     if (pcap_compile(handle_.get(), &program, ("not (" + traffic + ")").c_str(), 1, PCAP_NETMASK_UNKNOWN))
-        return; // a link that carries no IP, such as a CAN bus
+        return; // the link carries no IP, for example a CAN bus
     const int result = pcap_setfilter(handle_.get(), &program);
     pcap_freecode(&program);
     if (result != 0)
@@ -153,7 +153,7 @@ void PacketCapture::openDumpFile()
                     aaFormat("%.2u-%.2u-%.2u-%u", now.hour, now.minute, now.second, now.millisecond) +
                     ".pcap";
     dumpFileName_ = aaPortableName(dumpFileName_); // the names come from a message
-    // In "/tmp" a stranger may have put a link there, and what passes the interfaces is not for everybody.
+    // In "/tmp", another user may have put a link here. Captured packets must not be readable by all users.
     const std::string path = absoluteDumpPath_ + dumpFileName_;
     unlink(path.c_str());
     const AaDescriptor own(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
@@ -169,8 +169,8 @@ void PacketCapture::openDumpFile()
 void PacketCapture::connectToRemotePcapSink(const std::string& address, u16 port)
 {
     const auto [stream, ownPort] = connectToReceiver(address, port, device_);
-    // The header only fills the stream's buffer, so the one failure is a link type that files cannot hold,
-    // and that leaves the stream open.
+    // The header only fills the stream's buffer. So this fails only for a link type that files don't support;
+    // then the stream stays open.
     dumper_.reset(pcap_dump_fopen(handle_.get(), stream));
     if (!dumper_) {
         fclose(stream);
@@ -178,7 +178,7 @@ void PacketCapture::connectToRemotePcapSink(const std::string& address, u16 port
              aaFormat("Error during pcap_dump_fopen call: %s", pcap_geterr(handle_.get())),
              receiverText(address, port));
     }
-    // Or each packet of the stream would become the next, larger one.
+    // Otherwise each packet of the stream would be captured too, and cause an even larger one.
     leaveOut(aaFormat("tcp port %u and tcp port %u", ownPort, port));
 }
 
@@ -189,7 +189,7 @@ void PacketCapture::handlePacket(const pcap_pkthdr* header, const u_char* bytes)
     constexpr size_t recordHeader = 16;
     const AaMutexLock lock(dumperLock_);
     FILE* const stream = pcap_dump_file(dumper_.get());
-    // Between two packets the file ends with a whole record, whoever copies it meanwhile.
+    // Write only whole records, because the file may be copied between two packets.
     const bool isBufferFull = __fpending(stream) + recordHeader + header->caplen > __fbufsize(stream);
     if (isBufferFull)
         pcap_dump_flush(dumper_.get());
@@ -198,7 +198,7 @@ void PacketCapture::handlePacket(const pcap_pkthdr* header, const u_char* bytes)
     if (isWritten)
         pcap_dump_flush(dumper_.get());
     if (ferror(stream))
-        writeError_ = errno ? errno : EIO; // behind a hole nothing would be readable
+        writeError_ = errno ? errno : EIO; // nothing after a missing part would be readable
     else if (isWritten && !leavesRoom(stream))
         writeError_ = ENOSPC;
     if (writeError_ || (byteLimit_ > 0 && pcap_dump_ftell(dumper_.get()) >= byteLimit_))

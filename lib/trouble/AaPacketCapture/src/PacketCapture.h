@@ -1,5 +1,5 @@
-// One capture of one interface: open, filter, open the sink, loop. The controller's EU prepares it and may
-// stop it; a worker runs the loop. Every failure is an exception.
+// One capture of one interface: opens it, sets the filter, opens the file or stream, and runs the loop. The
+// controller's EU prepares the capture and may stop it; a worker runs the loop. Failures are exceptions.
 #pragma once
 #include "Protocol.h"
 #include <mutex>
@@ -15,12 +15,12 @@ struct PacketCaptureException : std::exception {
     }
     const char* what() const noexcept override { return message.c_str(); }
 
-    EAaPacketCaptureStatus status; // what the requester is told
+    EAaPacketCaptureStatus status; // the status for the requester
     std::string message, device;
     std::optional<std::string> detail;
 };
 
-// A connected TCP stream whose writes give up when the receiver takes nothing for some seconds.
+// A connected TCP stream. A write fails when the receiver reads nothing for some seconds.
 struct ReceiverStream {
     FILE* stream;
     u16 ownPort;
@@ -30,7 +30,7 @@ std::string receiverText(const std::string& address, u16 port);
 
 class PacketCapture {
 public:
-    // The requester's name becomes part of the file's.
+    // euName, the requester's name, becomes part of the file name.
     PacketCapture(std::string device, std::string euName);
 
     void pcapOpen();
@@ -41,13 +41,13 @@ public:
     void openDumpFile();
     void connectToRemotePcapSink(const std::string& address, u16 port);
 
-    // Returns after the number of packets; a stop is an exception with the status CaptureSuccess.
+    // Returns after the number of packets. A stop throws an exception with the status CaptureSuccess.
     void capturePackets();
-    SAaPacketCaptureStatistics getCaptureStats() const { return stats_; } // zero unless it has returned
-    void stopProcessing(); // from any thread, also before the loop has begun
-    void flush();          // from any thread: the file then has all records, each of them whole
+    SAaPacketCaptureStatistics getCaptureStats() const { return stats_; } // zeros until it has returned
+    void stopProcessing(); // for any thread; works even before the loop starts
+    void flush();          // for any thread; then the file contains all records
 
-    // Volume paths. A stream has no file name.
+    // Paths on volumes. A stream has no file name.
     const std::string& getDumpFilePath() const { return dumpFilePath_; }
     const std::string& getDumpFileName() const { return dumpFileName_; }
 
@@ -68,7 +68,7 @@ private:
     SAaPacketCaptureStatistics stats_{};
     int packetCount_ = -1;
     long byteLimit_ = 0;
-    int writeError_ = 0; // the errno that ended the sink
+    int writeError_ = 0; // the error that ended the file or stream
 };
 
 } // namespace AaPacketCapture

@@ -1,6 +1,6 @@
 // The daemon's side. The controller's EU prepares each capture, a worker EU runs it, and the snapshot's EU
-// packs the files. One lock guards the two lists; the controller holds it from a worker's start until the
-// requester has been told of it, so that the capture's end cannot be told first.
+// packs the files. One lock guards both lists. The controller holds it from a worker's start until it has
+// sent the start status, so that the final status can't arrive first.
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaFormat.h"
@@ -26,7 +26,7 @@ std::string textOf(const char (&field)[N])
     return {field, aaTextLength(field, N)};
 }
 
-// A receiver that is gone is an error of the write, not the end of the daemon.
+// Makes a write fail when the receiver is gone. Otherwise the signal would end the daemon.
 void blockBrokenPipe()
 {
     sigset_t set;
@@ -84,8 +84,8 @@ void applyStopConditions(PacketCapture& capture, const SAaPacketCaptureLimits& l
         capture.numOfBytesToCapture(bytes);
 }
 
-// Only the requester can stop a file without limits, which else would grow until the volume is full. A stream
-// also ends with its receiver.
+// Returns the requester if only it can stop the capture: a file without limits would grow until the volume is
+// full. A stream also ends with its receiver.
 std::optional<TAaProEuId> onlyOneToStop(const PacketCapture& capture, const SAaPacketCaptureLimits& limits,
                                         TAaSysComSicad requester)
 {
@@ -95,7 +95,7 @@ std::optional<TAaProEuId> onlyOneToStop(const PacketCapture& capture, const SAaP
     return AaSysComUserQueryEuid(AaSysComSicadGetCpid(requester));
 }
 
-// Its expiry arrives like a caller's stop. 0: no limit, no timer.
+// Starts a timer that sends the same message as a caller's stop. Without a limit, it returns 0.
 TAaSysTimerId startTimer(u32 seconds, u32 captureId, const std::string& device)
 {
     if (seconds == 0)
@@ -151,16 +151,16 @@ private:
     static int trblDeleteCb(const char*, const void*);
 
     std::mutex mutex_;
-    std::map<u32, PacketCaptureData> captures_; // those that run
+    std::map<u32, PacketCaptureData> captures_; // the running ones
     std::vector<std::string> finishedFiles_;    // oldest first
-    size_t archived_ = 0;                       // so many of them are whole in the archive
-    std::string directory_;                     // of the latest file
+    size_t archived_ = 0;                       // how many of them are complete in the archive
+    std::string directory_;                     // the directory of the latest file
 };
 
 template <class Request>
 void PcapController::onStartCapture(const Request& request, TAaSysComSicad sender)
 {
-    if (AaSysComSicadGetNid(sender) != AaSysComGetOwnNid()) // what it sees is the node's own
+    if (AaSysComSicadGetNid(sender) != AaSysComGetOwnNid()) // a capture shows this node's own packets
         return print.wrn("PcapController::%s: Request of another node refused, sender=0x%x", __func__,
                          sender);
     const Requester requester{sender, request.captureId};
@@ -276,7 +276,7 @@ int PcapController::trblStoreCb(const char*, const void*)
     }
     if (directory.empty() ||
         AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0) {
-        if (AaFileExists(archivePath)) // no delete callback follows
+        if (AaFileExists(archivePath)) // remove it here, because no delete callback follows
             AaFileRemove(archivePath);
         return AATRBL_CB_FAILED;
     }
@@ -285,7 +285,7 @@ int PcapController::trblStoreCb(const char*, const void*)
     return AATRBL_CB_OK;
 }
 
-// A capture that ended after the archive was begun is in it in part at best, and stays for the next one.
+// Captures that ended after the archive was started are incomplete in it, so they stay for the next one.
 int PcapController::trblDeleteCb(const char*, const void*)
 {
     PcapController& self = controller();
@@ -307,7 +307,7 @@ u32 PcapController::pcapControllerThread(void*)
         print.wrn("PcapController::%s: AaTrblFileRegister failed res=%u", __func__, result);
     AaSysComEuUserRegister(AAPACKETCAPTURE_CPID);
 
-    // Callers take the counter as the sign that requests are heard, so it comes after the address.
+    // Create the counter after the address: callers take it as the sign that requests are received.
     constexpr char function[] = "AaPacketCaptureStartController";
     if (!aaCreateSharedObject(counterName, sizeof(Counter)))
         print.err("%s(): Failed to create shared memory!", function);
@@ -349,7 +349,7 @@ void AaPacketCaptureConfigTagCallback(const char*, const void* value, u32 length
 void AaPacketCaptureInit(void)
 {
     using namespace AaPacketCapture;
-    CleanUpShm(counterName); // a former daemon's
+    CleanUpShm(counterName); // left by the last daemon
     if (AaConfigTagRegister(enabledTag, AaPacketCaptureConfigTagCallback) != EAaConfigRet_Ok)
         print.err("%s(): Failed to register callback for %s configuration tag!", __func__, enabledTag);
 }

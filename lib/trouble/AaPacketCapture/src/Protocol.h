@@ -1,4 +1,4 @@
-// What callers and the daemon's controller share: the counter of ids and the messages, all within one node.
+// Shared by callers and the daemon's controller, within one node: the id counter and the messages.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaPacketCapture.h"
@@ -64,15 +64,15 @@ constexpr AaFeaturePrint print{aaRadKey("AaPacketCapture")};
 constexpr u32 euStackSize = 4096;
 constexpr TAaProEuPriority euPriority = 12;
 
-// The node's last capture id, in a shared object that the controller creates.
+// The last capture id of the node, in a shared object that the controller creates.
 using Counter = std::atomic<u32>;
 constexpr char counterName[] = "AaPacketCapture";
 static_assert(sizeof(Counter) == 4);
-// NULL until the controller runs, which it does once the tag is 1.
+// Returns NULL until the controller runs. It starts when the tag is 1.
 Counter* InitSharedMem();
 constexpr char enabledTag[] = "qox.service.aapacketcapture.service_enabled";
 
-std::string dumpFolder(); // of the capture files, with a '/' at its end
+std::string dumpFolder(); // the folder of the capture files, with a '/' at its end
 
 inline TAaSysComSicad controllerAddress()
 {
@@ -106,7 +106,7 @@ constexpr bool isFinal(EAaPacketCaptureStatus status)
            status != EAaPacketCaptureStatus_ConnectionInProgress;
 }
 
-// An address as it stands before ":port".
+// Returns the address in the form that goes before ":port".
 inline std::string FormatAddress(const std::string& address)
 {
     return address.find(':') == address.npos ? address : "[" + address + "]";

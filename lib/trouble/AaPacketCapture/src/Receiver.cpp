@@ -18,7 +18,7 @@ std::string errorText(const char* what, int error = errno)
     return aaFormat("%s%s(%d)", what, strerror(error), error);
 }
 
-// Waits for a connection that is on its way: what went wrong, or nothing.
+// Waits until the connection is made. Returns an error text, or an empty string.
 std::string handleBlockingConnect(int socket)
 {
     pollfd watch{socket, POLLOUT, 0};
@@ -36,7 +36,7 @@ std::string handleBlockingConnect(int socket)
     return errorText("poll(): returned POLLERR, error: ", error);
 }
 
-// Not the socket's own time limit: a write that has one ends at a signal.
+// Uses poll(), because a write to a socket with its own time limit would end at a signal.
 ssize_t sendToReceiver(void* cookie, const char* data, size_t size)
 {
     pollfd watch{int(intptr_t(cookie)), POLLOUT, 0};
@@ -46,7 +46,7 @@ ssize_t sendToReceiver(void* cookie, const char* data, size_t size)
         if (ready == 0)
             errno = ETIMEDOUT;
         if (count < 0 && errno != EAGAIN) {
-            shutdown(watch.fd, SHUT_RDWR); // the stream tries again when it is closed, and must not wait again
+            shutdown(watch.fd, SHUT_RDWR); // closing the stream writes again; that must not wait
             return 0;
         }
         sent += size_t(std::max<ssize_t>(count, 0));

@@ -1,4 +1,4 @@
-// The five "pcap" commands, and the list of the captures that were started with them in this process.
+// The five "pcap" commands, and the list of the captures that they started in this process.
 #include "AaGuards.h"
 #include "AaOptions.h"
 #include "AaShell.h"
@@ -12,15 +12,15 @@ using namespace AaPacketCapture;
 
 namespace {
 
-constexpr std::chrono::seconds patience(35); // a little more than a connection may take
+constexpr std::chrono::seconds patience(35); // slightly more than a connection may take
 
 struct Capture {
     std::string interface;
-    std::vector<EAaPacketCaptureStatus> statuses; // all so far, from that of the start call on
+    std::vector<EAaPacketCaptureStatus> statuses; // all statuses so far, including that of the start call
 };
 
 struct State {
-    std::mutex mtx; // held over a start call, so that the first callback finds the entry
+    std::mutex mtx; // held during a start call, so that the first callback finds the entry
     std::condition_variable cv;
     std::map<u32, Capture> captures;
     std::string remoteIpAddress;
@@ -44,7 +44,7 @@ void ResultCallback(u32 captureId, EAaPacketCaptureStatus status, SAaPacketCaptu
     state().cv.notify_all();
 }
 
-// The capture's statuses once they are enough, or when the time is up; none when it is not listed.
+// Waits until enough(statuses) or the time is up. Returns the capture's statuses, or none if it isn't listed.
 template <class Enough>
 std::vector<EAaPacketCaptureStatus> await(u32 captureId, Enough enough)
 {
@@ -137,7 +137,7 @@ i32 refuseParameters(const char* name)
     return -1;
 }
 
-// The last three words of both forms.
+// Reads the limits, which are the last three words of both forms.
 SAaPacketCaptureLimits limitsOf(i32 argc, char** argv)
 {
     return {u32(atoll(argv[argc - 3])), u32(atoll(argv[argc - 2])), u32(atoll(argv[argc - 1]))};
@@ -154,7 +154,7 @@ i32 tellFileStart(Started started)
 
 i32 startSimple(i32 argc, char** argv)
 {
-    static constexpr std::string_view protocols[] = {"sctp", "tcp", "udp", "udpcp"}; // by their values
+    static constexpr std::string_view protocols[] = {"sctp", "tcp", "udp", "udpcp"}; // ordered by value
     if (argc != 8)
         return refuseParameters(argv[0]);
     const auto protocol = EAaPacketCaptureProtocol(std::ranges::find(protocols, argv[3]) - protocols);
@@ -212,7 +212,7 @@ void list()
 {
     Lock lock(state().mtx);
     const auto captures = state().captures;
-    lock.unlock(); // a slow terminal must not hold up callbacks
+    lock.unlock(); // a slow terminal must not delay callbacks
     aaShellLine("CaptureId    Interface Status");
     for (const auto& [id, capture] : captures)
         aaShellLine("%9u %12.12s %s", id, capture.interface.c_str(), statusToStr[capture.statuses.back()]);

@@ -1,4 +1,4 @@
-// Making the backup: the scripts are written to "/ram", the node's folder is emptied, bash does the rest.
+// Makes the backup: writes the scripts to "/ram", empties the node's folder, and starts bash.
 #include "AaConfigRad.h"
 #include "AaFileHelpers.h"
 #include "AaFormat.h"
@@ -26,7 +26,7 @@ u32 getBackupTimeout()
     if (const EAaConfigRet result = AaConfigTagGetU32(timeoutTag, &seconds))
         print.inf("%s() AaConfigTagGet for \"%s\" fail, configRet = %d, setting guard timer to %d", __func__,
                   timeoutTag, result, mostSeconds);
-    if (seconds == 0 || seconds > mostSeconds) // to the program "timeout", 0 is no limit
+    if (seconds == 0 || seconds > mostSeconds) // the program "timeout" takes 0 as no limit
         seconds = mostSeconds;
     print.inf("%s() backupScriptExecutionTimeout = %d", __func__, seconds);
     return seconds;
@@ -42,7 +42,7 @@ bool createDirectory(const char* step, const char* path)
     return !result;
 }
 
-// The node's last backup goes.
+// Deletes the node's last backup.
 bool createNonVolatileNidSubDir(const std::string& directory)
 {
     const std::string folder = aaFormat("%s/%x", withoutLastSlash(directory).c_str(), AaSysComGetOwnNid());
@@ -167,7 +167,7 @@ bool aaPostmortem::generateBackup(BackupLists& listed, bool execute)
     print.inf("%s() non volatile memory directory = \"%s\" ", step, directory.c_str());
     const u32 seconds = getBackupTimeout(), debugLevel = AaConfigRadGetValue(print.featureId);
 
-    // The last backup is given up only when there is a script that makes a new one.
+    // Delete the last backup only if there is a script that makes a new one.
     BackupLists lists = std::exchange(listed, {});
     if (lists.files.empty() && lists.directories.empty()) {
         print.inf("%s() no files and directories registered in backup list for nid=0x%x",

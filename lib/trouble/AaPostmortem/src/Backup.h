@@ -12,16 +12,16 @@ inline constexpr AaFeaturePrint print{aaRadKey("AaPostmortem")};
 inline constexpr char backupPathTag[] = "qox.service.aapostmortem.backup.path";
 constexpr size_t pathSize = sizeof SAaPostmortemItem::path;
 
-// Volume paths in the order of their addition.
+// Paths on volumes, in the order in which they were added.
 struct BackupLists {
     std::vector<std::string> files, directories;
-    bool add(bool isDirectory, const std::string& path); // false for one that is there
+    bool add(bool isDirectory, const std::string& path); // returns false if the path is already listed
 };
 
-// Empties the lists, unless there is no place for a backup.
+// Empties the lists, unless there is no directory for a backup.
 bool generateBackup(BackupLists& lists, bool execute);
 
-// Offers the backups on the flash volumes to snapshots.
+// Adds the backups on the flash volumes to snapshots.
 void registerColdResetLogs();
 
 } // namespace aaPostmortem

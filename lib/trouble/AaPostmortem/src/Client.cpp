@@ -1,4 +1,4 @@
-// The calls of any process.
+// The API, for any process.
 #include "AaPayloadWords.h"
 #include "AaSysComAsk.h"
 #include "Backup.h"

@@ -1,4 +1,4 @@
-// After the reset: the backups on the two flash volumes as zip files of a snapshot.
+// Packs the backups on the two flash volumes into zip files for snapshots, after the reset.
 #include "AaFileHelpers.h"
 #include "AaFormat.h"
 #include "AaNativePath.h"
@@ -20,7 +20,7 @@ std::string zipPath(const char* logicalName)
     return aaFormat("/ram/%s", logicalName);
 }
 
-// The backup path, moved to the volume. Empty when there is none.
+// Returns the backup path on this volume, or an empty string if there is none.
 std::string getColdresetDir(const void* volume)
 {
     EAaConfigRet result;
@@ -38,7 +38,7 @@ std::string getColdresetDir(const void* volume)
     return {};
 }
 
-// By its native name: a backup is called as its source was, also with blanks and quotes, and the file service
+// Uses the native name. A backup is named like its source, maybe with blanks and quotes, and the file service
 // neither lists nor opens such names.
 bool addMember(zipFile zip, const std::filesystem::path& path)
 {
@@ -80,7 +80,7 @@ bool createZipFile(const char* directory, const char* archive)
                       entry.path().c_str(), EAaFileRet_Error);
     if (const int result = AaZipClose(zip)) {
         print.err("%s() AaZipClose failed for \"%s\", zipRet=%d", __func__, archive, result);
-        AaFileRemove(archive); // no delete callback follows, and it would be in the way of every later store
+        AaFileRemove(archive); // no delete callback follows, and the file would block every later store
         return false;
     }
     return true;

@@ -9,7 +9,7 @@ constexpr char platformScript[] = "/opt/QOX_RT/coldResetBackup.sh";
 constexpr int platformSeconds = 15;
 constexpr char timesFile[] = "coldResetBackupExecutionTime.txt";
 constexpr size_t commandSize = 490;
-// What a pattern matches may be a pipe, whose reader would wait until the time is up.
+// Packs regular files only: a pattern may match a pipe, and reading that would wait until the time is up.
 constexpr char packRegularFiles[] =
     "pack() { for file; do [ ! -f \"$file\" ] || xz -z0fc \"$file\"; done; }\n";
 
@@ -87,13 +87,13 @@ void MainScript::add(const std::string& item, bool isDirectory)
         body_ += "cpStart=`date +%s` \n";
     body_ += aaFormat("if [ -%c %s ]; then \n", isDirectory || isPattern ? 'd' : 'e',
                       shellWord(tested, isPattern).c_str());
-    // Items of different folders may have one name: the earlier one steps aside.
+    // Items of different folders may have the same name. Rename the earlier one.
     if (const size_t earlier = targets_.count(name + extension))
         body_ += aaFormat("[ ! -e %s ] || mv %s %s \n", target.c_str(), target.c_str(),
                           targetWith(aaFormat("%zu_", earlier)).c_str());
     targets_.insert(name + extension);
     body_ += command;
-    if (isDirectory || !isPattern) // a pattern that matches no file is no failure
+    if (isDirectory || !isPattern) // a pattern that matches no file is not an error
         body_ += "[ $? = 0 ] || backupStatus=1\n";
     body_ += "fi \n";
     if (isTimed_)
@@ -116,7 +116,7 @@ std::string MainScript::text() const
                 "\nscriptExecution=$((scriptExecutionStop-scriptExecutionStart)) \n" +
                 aaFormat("echo backupscript execution took $scriptExecution  sec >> %s/%s\n",
                          nodeFolder_.c_str(), timesFile);
-    // The reset may follow at once. Other disks have no part in it.
+    // The reset may follow at once, so write this disk's data now.
     text += aaFormat("sync -f %s || backupStatus=1\n", nodeFolder_.c_str());
     return text + "exit $backupStatus\n";
 }

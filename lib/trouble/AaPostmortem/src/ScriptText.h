@@ -1,4 +1,4 @@
-// The text of the two backup scripts. Every path in them is quoted: list items come from any process.
+// The text of the two backup scripts. All paths are quoted, because any process can add items.
 #pragma once
 #include "Backup.h"
 #include <set>
@@ -7,10 +7,10 @@ namespace aaPostmortem {
 
 std::string withoutLastSlash(std::string path);
 
-// Runs the main script with a time limit and ends with its status.
+// Runs the main script with a time limit. Returns its exit status.
 std::string guardingScript(const std::string& mainScript, u32 seconds, bool removeMainScript);
 
-// One block for each item; it ends with 1 when any of them could not be written.
+// Contains one block for each item. Exits with 1 if an item could not be written.
 class MainScript {
 public:
     MainScript(const std::string& backupDirectory, u16 node, bool isTimed);

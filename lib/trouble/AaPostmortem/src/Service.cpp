@@ -1,4 +1,4 @@
-// The daemon's EU that keeps the backup lists. It is started before there is SysCom.
+// The daemon's EU that keeps the backup lists. It starts before SysCom.
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaPayloadWords.h"
@@ -36,7 +36,7 @@ TAaSysComSicad ownAddress()
     return AaSysComSicadGet(AAPOSTMORTEM_CPID, AASYSCOM_NODE_LOCAL);
 }
 
-// In the thread that brings SysCom up: no request can come before the address.
+// Runs in the thread that starts SysCom, so no request can arrive before the address is registered.
 void onSysComOnline(const char*, const void*, u32)
 {
     if (const TAaSysComCpid cpid = AaSysComUserRegister(AAPOSTMORTEM_CPID, serviceEu);
@@ -128,7 +128,7 @@ u32 AaPostmortemInitCe(void)
     return 0;
 }
 
-// The lists end with the EU.
+// The lists are lost when the EU ends.
 u32 AaPostmortemUninitCe(void)
 {
     print.dbg("%s(): Uninitializing AaPostmortem for CE level.", __func__);

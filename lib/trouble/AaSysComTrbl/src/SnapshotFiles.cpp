@@ -1,4 +1,4 @@
-// SysCom's state in every snapshot: who owns which CPID, the ways to other nodes, and what was dropped.
+// Adds SysCom's state to snapshots: the owners of CPIDs, the routes to other nodes, and dropped messages.
 #include "AaFeaturePrint.h"
 #include "AaFile.h"
 #include "AaFileXz.h"
@@ -49,7 +49,7 @@ bool writeInfo(const char* name, const std::string& text, const char* notWritten
     return written == Written::Whole;
 }
 
-// A visitor that adds each record's column form to a string.
+// A visitor that appends each record to a string, as a line with columns.
 template <class Result, class Record, u32 (*format)(char*, u32, const Record*, u32)>
 Result addLine(const Record* record, void* text)
 {
@@ -153,7 +153,7 @@ bool writeLmReroutingInfo(std::string& text)
     return true;
 }
 
-// The number of errors.
+// Returns the number of errors.
 int AaSysCom_RouteInfoWriteToFile(const char* name)
 {
     std::optional<std::string> text = gatewayRoutes();

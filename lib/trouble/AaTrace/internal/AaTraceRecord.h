@@ -1,14 +1,14 @@
-// A traced message in a file: this header, then the message as it lay in memory.
+// The format of a traced message in a file: this header, then the message as it was in memory.
 #pragma once
 #include "AaBase.h"
 
 struct SAaTraceTimestamp {
     u8 mark;                 // '{'
     u8 hour, minute, second; // UTC
-    u8 microsecond[4];       // big-endian, but little-endian in a finished header
+    u8 microsecond[4];       // big-endian; little-endian in a finished header
 };
 
-// Bytes only. A length is little-endian and counts the text's NUL.
+// Contains only bytes. The lengths of texts are little-endian and include the NUL.
 struct SAaTraceRecordHeader {
     template <size_t Size>
     struct Text {
@@ -27,7 +27,7 @@ struct SAaTraceRecordHeader {
 static_assert(sizeof(SAaTraceRecordHeader) == 96 && offsetof(SAaTraceRecordHeader, receiver) == 33 &&
               offsetof(SAaTraceRecordHeader, id) == 63 && offsetof(SAaTraceRecordHeader, time) == 80);
 
-// Without a time stamp, the one that lies in the header is taken.
+// Fills the header. If timestamp is NULL, it keeps the header's time.
 void AaTraceRuvo2FillHeader(SAaTraceRecordHeader& header, const void* message, u64 value,
                             const SAaTraceTimestamp* timestamp, u32 frame, u32 length);
 SAaTraceTimestamp aaTraceTimestampOf(u64 microsecondsSince1970);

@@ -49,7 +49,7 @@ void Aggregator::add(AaMessage& indication)
     aaStore(indication.payload(), head);
 
     if (size > buffer.capacity - buffer.bytes.size())
-        flush(buffer); // also before one that goes alone: the order holds
+        flush(buffer); // also before a message that is sent alone, to keep the order
     if (size > buffer.capacity) {
         print.dbg("%s: Aggregated buffer size=%u less than message size=%u. Sending as separate message",
                   step, buffer.capacity, size);
@@ -71,7 +71,7 @@ void Aggregator::onTick()
             flush(buffer);
 }
 
-// What finds no message is lost.
+// Sends the buffer. If there is no room for the message, the indications are lost.
 void Aggregator::flush(Buffer& buffer)
 {
     if (buffer.count && aaSysComPoolHasRoomFor(nullptr, buffer.bytes.size(), AATRACE_CONTROLLER_CPID)) {

@@ -1,4 +1,4 @@
-// Gathers the indications of clients that want several in one message. It belongs to the controller's EU.
+// Collects indications for clients that want several in one message. Only the controller's EU uses it.
 #pragma once
 #include "AaSysTimer.h"
 #include "ControlData.h"
@@ -11,7 +11,7 @@ class Aggregator {
 public:
     ~Aggregator() { stopTimer(); }
 
-    // Sizes hold for clients that are configured from now on.
+    // Applies to clients that are configured from now on.
     void setLimits(u32 bufferSize, u32 timeoutMs);
     void update(u32 client, const ClientSettings& settings);
     void add(AaMessage& indication);
@@ -20,7 +20,7 @@ public:
 private:
     struct Buffer {
         std::vector<u8> bytes;
-        u32 capacity = 0; // 0: the client does not aggregate
+        u32 capacity = 0; // 0: the client wants single messages
         u32 count = 0;
         TAaSysComSicad target = 0;
     };

@@ -6,9 +6,9 @@ namespace aaTrace {
 
 namespace {
 constexpr char step[] = "AaTraceSetFilters";
-constexpr u32 onlyRadClient = 2; // value of "AaTraceSwConfUsed"
+constexpr u32 onlyRadClient = 2; // a value of "AaTraceSwConfUsed"
 
-// An R&D parameter that is not at its default wins over the tag; 0 stands for the fallback.
+// An R&D parameter, or a tag if the parameter has its default value. 0 means the fallback.
 struct Setting {
     u32 radKey;
     const char* tag;
@@ -184,8 +184,8 @@ void Clients::hear(const AaMessage& users)
         target.hear(users);
 }
 
-// A trace ends with its target: the indications would reach the next owner of that address. A node that is
-// silent may only be cut off for a while, so its traces only make room, one at a time.
+// Ends the traces whose target is gone, because the next owner of the address would get them. A silent node
+// may only be disconnected for a while, so its traces end only if a place is needed, one at a time.
 void Clients::switchOffGone(bool isPlaceNeeded)
 {
     for (u32 number = 0; number < remoteClients; ++number) {

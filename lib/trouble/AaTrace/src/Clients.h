@@ -1,5 +1,5 @@
-// The configuration of the trace clients. It belongs to the controller's EU, which reads its own copy: the
-// shared one is only written, under the lock.
+// The configuration of the trace clients. Only the controller's EU uses it. The EU reads its own copy, and
+// writes the shared one with the lock held.
 #pragma once
 #include "AaSysComClient.h"
 #include "Aggregator.h"
@@ -13,7 +13,7 @@ public:
     EAaTraceStatus configure(const SAaTraceMonCtrlReq& request, TAaSysComSicad sender);
     void configureFromRad();
     void switchOff(u32 number);
-    void watch(); // each second
+    void watch(); // call it every second
     void hear(const AaMessage& users);
     bool areThereRemote() const;
 
@@ -31,10 +31,10 @@ private:
     ControlData& shared_;
     Aggregator& aggregator_;
     Client clients_[allClients] = {};
-    AaSysComClient targets_[remoteClients]; // without an address for a trace into the log
+    AaSysComClient targets_[remoteClients]; // without an address if the target is the log
 };
 
-// On the master node: the tag that keeps targets within their domain becomes the system's R&D value.
+// On the master node: copies the tag that keeps targets within their domain to the system's R&D value.
 void propagateDomainRestriction();
 
 } // namespace aaTrace

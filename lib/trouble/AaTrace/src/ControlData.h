@@ -1,6 +1,6 @@
-// The node's trace configuration in shared memory: the controller writes it, the monitors of all processes
-// read it and count in it. No change takes more than one store that matters, so a holder of the lock that
-// dies leaves nothing to repair.
+// The node's trace configuration in shared memory. The controller writes it; the monitors of all processes
+// read it and update its counters. Each change takes effect with one store, so nothing needs repair if a
+// process dies with the lock held.
 #pragma once
 #include "Filter.h"
 #include <array>
@@ -21,15 +21,15 @@ struct Client {
     ClientSettings settings;
     Filter filter;
     u32 sequence;
-    u32 address; // who configured it; 0: free
+    u32 address; // the client that configured it; 0: free
 };
 static_assert(sizeof(Client) == 612 && offsetof(Client, sequence) == 604);
 
-// At most ten indications in a window, on the whole node.
+// Limits the node to ten indications in a window.
 struct Throttle {
-    std::array<u64, 10> passed; // ticks
+    std::array<u64, 10> passed; // times in ticks
     u8 oldest;
-    u64 window; // ticks; 0: no limit
+    u64 window; // in ticks; 0: no limit
 
     bool admit(u64 now)
     {
@@ -46,9 +46,9 @@ struct ControlData {
     Client clients[allClients];
     u32 swConfUsed;
     std::atomic<u32> tracingMode;
-    std::atomic<u32> traceActive; // some client is on
+    std::atomic<u32> traceActive; // 1 if any client is on
     union {
-        pthread_mutex_t monParamsLock; // of all that is not atomic
+        pthread_mutex_t monParamsLock; // guards everything that isn't atomic
         u8 lockRoom[56];
     };
     Throttle throttle;
@@ -58,7 +58,7 @@ static_assert(offsetof(ControlData, traceActive) == 3068 && offsetof(ControlData
               offsetof(ControlData, maxPacketDumpSize) == 3224);
 
 inline constexpr char controlDataName[] = "AATRACE_SHM_CTRL_DATA";
-// Never unmapped: threads send until the process is gone.
+// Never unmapped, because threads send messages until the process ends.
 inline constinit std::atomic<ControlData*> controlData{nullptr};
 
 } // namespace aaTrace

@@ -1,4 +1,4 @@
-// The EU that owns the trace configuration of the node.
+// The EU that manages the node's trace configuration.
 #include "Controller.h"
 #include "AaClock.h"
 #include "AaConfigRad.h"
@@ -46,7 +46,7 @@ SAaTraceMonCtrlReq normalised(const AaMessage& message)
         request.targetTask = aaSysComCpid(message.sender());
     else if (!AaSysComIsHostAndMsgEndianSame(message.get()))
         swapFields(request);
-    if (apf == AaSysComApf_ForeignWords) // they were turned as words
+    if (apf == AaSysComApf_ForeignWords) // the transport swapped these bytes as words
         AaSysComEnd32Swap(request.isRange, sizeof request.isRange / sizeof(u32));
     return request;
 }

@@ -1,4 +1,4 @@
-// The daemon's two EUs of the trace service.
+// The two EUs of the trace service in the daemon.
 #pragma once
 #include "AaMessage.h"
 

@@ -27,7 +27,7 @@ std::span<const Filter::Range> used(const Filter::Range (&ranges)[AATRACE_MAX_RA
     return {ranges, std::ranges::find(ranges, 0, &Filter::Range::first)};
 }
 
-// The lists have as many places as a request has entries, so there always is a free one.
+// The lists have room for all entries of a request, so there is always a free place.
 bool addRange(Filter& filter, u16 first, u16 last)
 {
     if (first == 0 && last == 0) {
@@ -89,7 +89,7 @@ std::optional<Filter> Filter::from(const SAaTraceMonCtrlReq& request)
     return {};
 }
 
-// It came from a request, so it fits into one.
+// The entries fit a request, because they came from one.
 void Filter::describe(SAaTraceMonCtrlReq& request) const
 {
     u32 count = 0;

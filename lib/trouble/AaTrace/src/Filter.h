@@ -1,11 +1,11 @@
-// The message ids that one client traces. It lies in shared memory.
+// The message ids that a client traces, in shared memory.
 #pragma once
 #include "AaTraceMessages.h"
 #include <optional>
 
 namespace aaTrace {
 
-// In each list the used entries come first and 0 ends it.
+// In each list, the used entries come first, and 0 marks the end.
 struct Filter {
     struct Range {
         u16 first, last;
@@ -16,16 +16,16 @@ struct Filter {
     u32 heavyDividers[AATRACE_MAX_HEAVY_IDS];
     u32 heavyCounters[AATRACE_MAX_HEAVY_IDS];
 
-    // None for a request whose ids make no sense; that is printed.
+    // Returns nothing, and prints the reason, when the request contains invalid ids.
     static std::optional<Filter> from(const SAaTraceMonCtrlReq& request);
     void describe(SAaTraceMonCtrlReq& request) const;
     void printEntries() const;
 
-    // These two may meet without a lock; the answer is then a guess.
+    // These two may run at the same time without a lock. Then the result may be wrong.
     bool matches(u16 id) const;
     void replaceBy(const Filter& other);
 
-    // Counts a message that matches; false when it is one of a heavy load that is left out.
+    // Counts a matching message. Returns false if the divider of its id leaves it out.
     bool takeTurn(u16 id);
 };
 static_assert(sizeof(Filter) == 592);

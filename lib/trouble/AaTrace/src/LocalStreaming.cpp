@@ -1,4 +1,4 @@
-// The EU that hands indications to the log collector while that wants them.
+// The EU that passes indications to the log collector while the collector wants them.
 #include "AaLogCollector.h"
 #include "AaServiceEu.h"
 #include "Controller.h"

@@ -4,7 +4,7 @@
 namespace aaTrace {
 
 namespace {
-// Of the entry at the start of the bytes; 0 when they hold no whole one.
+// Returns the size of the entry at the start of the bytes, or 0 when it is incomplete.
 u32 entrySize(const u8* bytes, u32 size)
 {
     constexpr u32 head = sizeof(SAaTraceRecordHeader);

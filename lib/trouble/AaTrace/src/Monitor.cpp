@@ -1,5 +1,4 @@
-// The listener that tells clients of the messages they asked for. A message that nobody asked for takes no
-// lock.
+// The listener that sends messages to the clients that trace them. It takes no lock for untraced messages.
 #include "AaFormat.h"
 #include "AaReport.h"
 #include "AaSysComPoolRoom.h"
@@ -13,7 +12,7 @@ namespace aaTrace {
 
 namespace {
 constexpr u8 unreachablePayload = 0xFF;
-// Log lines on their way: a print about one would be the next.
+// These messages carry log lines, so a print about one would cause the next.
 constexpr u16 logMessageIds[] = {AASYSLOG_PRINT_DUMP_IND_MSG, AASYSLOG_PRINT_LZ4_DUMP_IND_MSG};
 
 struct Delivery {
@@ -22,7 +21,7 @@ struct Delivery {
 struct Verdict {
     Delivery deliveries[allClients];
     u32 count = 0;
-    bool mark = false; // the message is not to be looked at again
+    bool mark = false; // don't trace the message again
     u32 maxPacketDumpSize;
 };
 
@@ -89,7 +88,7 @@ void indicate(u32 event, void* message, const Delivery& to, u64 time)
     const bool isAggregated = to.format == EAaTraceFormat_Aggregated;
     const u32 size = AaSysComMsgGetPayloadSizeExt(message);
     const u32 copied = std::min(size, aaSysComMaxPayload - AATRACE_MON_MSG_LEN_MIN);
-    // Indications pile up in the node's pool when a client is slower than the senders.
+    // Check for room, because indications fill the node's pool when a client is slower than the senders.
     if (!aaSysComPoolHasRoomFor(nullptr, copied, AATRACE_CONTROLLER_CPID))
         return;
     AaMessage indication(

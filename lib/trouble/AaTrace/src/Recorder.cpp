@@ -1,5 +1,5 @@
-// The recorder: every process writes the messages that it exchanges with other nodes of the domain into one
-// ring, and a snapshot empties the ring into a file. From freeze to store nothing is recorded.
+// The recorder. Every process writes the messages that it exchanges with other nodes of the domain to one
+// ring. A snapshot moves the ring's content to a file; from prepare to store, nothing is recorded.
 #include "AaConfigTag.h"
 #include "AaFileHelpers.h"
 #include "AaSharedObject.h"
@@ -29,14 +29,14 @@ struct RecorderData {
     u32 ringSize;
     std::atomic<u32> state;
     std::atomic<u16> ownNid, masterNid;
-    pthread_mutex_t lock; // of the ring; the state leaves Recording under it
+    pthread_mutex_t lock; // guards the ring; hold it to end the state Recording
 };
 static_assert(offsetof(RecorderData, state) == 8196 && offsetof(RecorderData, masterNid) == 8202);
 
 constinit std::atomic<RecorderData*> data{nullptr};
-constinit std::atomic<void*> ring{nullptr}; // goes only under the lock
+constinit std::atomic<void*> ring{nullptr}; // reset only with the lock held
 bool isDaemon = false;
-bool isFileWhole = false; // so what comes next can follow it
+bool isFileWhole = false; // true: the next messages can be appended
 
 AaSharedLock lockRing(i32 patienceMs)
 {
@@ -115,12 +115,12 @@ int AaTraceRecStoreFile(const char*, const void*)
     if (!file)
         print.err("Failed to open file %s", filePath);
     else if (!isFileWhole)
-        print.err("File %s is not complete", filePath); // what it has is in the ring no more
+        print.err("File %s is not complete", filePath); // its messages are no longer in the ring
     data.load()->state = Recording;
     return file ? AATRBL_CB_OK : AATRBL_CB_FAILED;
 }
 
-// A collector may end without the store, or without the file: what that has is in the ring no more.
+// Keeps a complete file that was not collected, because its messages are no longer in the ring.
 int AaTraceRecDeleteFile(const char*, const void*)
 {
     print.inf("AaTraceRecDeleteFile %s", fileName);
@@ -216,7 +216,7 @@ void aaTrace::AaTraceRecInitEe()
         return print.err("AaTraceRec init failed: Can not attach to AaTraceRec shared memory");
     if (ring) {
         listen();
-        if (isDaemon) // an application may start in the middle of a snapshot
+        if (isDaemon) // an application may start during a snapshot
             data.load()->state = Recording;
     }
     for (const char* tag : {aaTagOwnNid, aaTagMasterNid})
@@ -241,7 +241,7 @@ void AaTraceRecTestabilityStop(void)
     if (const EAaTrblRet result = AaTrblFileUnregister(fileName)) {
         print.err("Failed to unregister file %s to AaTrbl, errno=%d", fileName, result);
         if (result == EAaTrblRet_Locked)
-            return; // a snapshot reads the ring
+            return; // a snapshot is reading the ring
     }
     for (const u32 event : tracedEvents)
         AaSysComEventListenerMsgRemove(event, AaTraceRecMonFunctionPtr);

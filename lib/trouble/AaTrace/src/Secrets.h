@@ -1,4 +1,4 @@
-// The names of the ids that the transport wipes and that no trace shows.
+// Names the message ids that the transport wipes and traces don't show.
 #pragma once
 #include "AaFileFtpClient.h"
 #include "AaNetMsg.h"

@@ -1,8 +1,8 @@
-// What the parts of the trace service share.
+// Shared by the parts of the trace service.
 //
-// Two listeners, monitor and recorder, run inside every send and receive of every process, under whatever
-// locks the caller holds. Each has one node-wide lock, which they wait for only briefly and under which
-// nothing prints, reads a tag or an R&D value, opens a file or sends.
+// Two listeners, monitor and recorder, run inside every send and receive of every process, and the caller may
+// hold any lock. Each listener has one node-wide lock and waits for it only briefly. With that lock held,
+// don't print, read tags or R&D values, open files, or send.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaMessage.h"
@@ -19,8 +19,8 @@ constexpr i32 listenerPatienceMs = 100; // a stopped process may hold a lock
 constexpr TAaSysComCpid monitorCpid = 0xFFFE;
 constexpr u32 tracedEvents[] = {AaSysComMsgEvent_Sent, AaSysComMsgEvent_Received};
 
-// In place of EMonitorType_Raw on the way to the controller; the client's number then stands above the
-// direction.
+// Replaces EMonitorType_Raw in messages to the controller. The bits above the direction then contain the
+// client's number.
 constexpr u32 typeToAggregate = 99, clientShift = 8;
 
 inline TAaSysComSicad ownNodeAddress(TAaSysComCpid cpid)
@@ -34,7 +34,7 @@ constexpr u32 domainOf(TAaSysComNid node)
     return node >> 12;
 }
 
-// Microseconds since 1970.
+// Returns microseconds since 1970.
 inline u64 AaTraceGetTime()
 {
     SAaUnixTime now;
@@ -49,7 +49,7 @@ inline u64 currentFrame()
 }
 
 void AaTraceMonFunctionPtr(u32 event, void* message);
-// Marked, so that it is not traced itself.
+// Marks the message, so that it isn't traced itself, and sends it.
 void sendTraceMessage(AaMessage indication);
 void reportNoMessage(const char* function);
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-// A text as one name in a folder: '_' stands for '/' and for what the file service neither opens nor lists.
+// Converts a text to a file name: '_' replaces '/' and all characters that the file service doesn't accept.
 inline std::string aaPortableName(std::string text)
 {
     std::ranges::replace_if(

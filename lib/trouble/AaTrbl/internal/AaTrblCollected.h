@@ -1,5 +1,5 @@
-// In the delete callback of a file: false when no collector has it. What exists only once, such as a crash
-// dump, stays then for the next one.
+// Call it in a file's delete callback. Returns false if no collector has fetched the file: keep data that
+// exists only once, such as a crash dump, for the next collector.
 #pragma once
 
 bool aaTrblIsCollected();

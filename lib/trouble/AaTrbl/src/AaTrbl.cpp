@@ -1,4 +1,4 @@
-// The registry's calls.
+// The functions that register files.
 #include "AaFormat.h"
 #include "AaReport.h"
 #include "PreSnapshot.h"

@@ -1,4 +1,4 @@
-// Callbacks that bring a service's data up to date before its files are frozen.
+// Runs callbacks that update a service's data before its files are frozen.
 #include "PreSnapshot.h"
 #include "AaGuards.h"
 #include "AaTrbl.h"
@@ -21,9 +21,9 @@ struct Callback {
 };
 
 struct Callbacks {
-    std::recursive_mutex calling; // outer: who has unregistered is not called any more
+    std::recursive_mutex calling; // taken before lock; held during callbacks
     std::mutex lock;
-    std::vector<Callback> list; // the latest first
+    std::vector<Callback> list; // newest first
 
     bool has(const char* name) { return std::ranges::find(list, name, &Callback::name) != list.end(); }
     std::vector<Callback> copy()

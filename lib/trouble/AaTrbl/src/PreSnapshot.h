@@ -3,6 +3,6 @@
 
 namespace aaTrbl {
 void callPreSnapshotCallbacks(u32 coverage);
-// Does not wait for a callback that is under way.
+// Doesn't wait for a running callback.
 void forgetPreSnapshotCallbacks();
 } // namespace aaTrbl

@@ -1,7 +1,7 @@
 // The files of this process, in the order of their registration.
 //
-// Its lock is innermost: tag observers register files, so nothing is printed or called under it. A record
-// does not change, and a transfer shares it: callbacks run without the lock, even while the process stops.
+// With its lock held, print nothing and call nothing, because tag observers register files. Records never
+// change and transfers share them, so callbacks run without the lock, even while the process stops.
 #pragma once
 #include "AaPro.h"
 #include "AaTrbl.h"
@@ -18,7 +18,7 @@ struct FileRecord {
     u32 compression, priority;
     TAaTrblFileCb prepareCb, storeCb, deleteCb;
     const void* userData;
-    TAaProEuId serviceId; // who registered it
+    TAaProEuId serviceId; // the EU that registered it
     std::string serviceName;
     bool oneShot;
 };
@@ -30,7 +30,7 @@ public:
     static Registry& instance();
 
     void open();
-    bool close(); // false when it was not open; the files stay until they are flushed
+    bool close(); // returns false if it was not open; keeps the files until flush()
     bool isOpen();
 
     EAaTrblRet add(File file);
@@ -40,7 +40,7 @@ public:
     void flush(bool lockedToo);
     void printTable();
 
-    // Locks the wanted files for a transfer and gives those that were not locked before.
+    // Locks the wanted files for a transfer. Returns those that were not locked before.
     Files lock(const std::function<bool(const FileRecord&)>& isWanted);
     void unlock(const File& file, bool remove = false);
 

@@ -9,8 +9,7 @@
 namespace aaTrbl {
 
 namespace {
-// A collector that says nothing for so long hangs, or its node tells nothing, and its files must not stay
-// frozen.
+// A collector that is silent for this long is taken as gone, because its files must not stay frozen.
 constexpr u32 lookPeriodUs = 1'000'000, collectorPatienceUs = 15 * 60 * lookPeriodUs;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
@@ -62,7 +61,7 @@ void Requests::run()
             {AATRBL_SELECTIVE_FILE_PREP_REQ_MSG, sizeof(SAaTrblSelection),
              [&](AaMessage& m) { prepareSelected(m); }},
             {AATRBL_CLIENT_REGISTER_REQ_MSG, 0, [&](AaMessage& m) { onAnnounced(m); }},
-            {AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, [](AaMessage&) {}}, // only wakes: anybody can send it
+            {AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, [](AaMessage&) {}}, // only wakes: any program can send it
         });
     server.onShort = [&](AaMessage& m) { refuseShort(m); };
     server.onUnknown = [](AaMessage& m) {
@@ -85,7 +84,7 @@ void Requests::run()
             print.wrn("%s(): The collector is silent, releasing its files.", name);
             transfer_.end(false);
         } else {
-            server.serve(0); // notices the end of the transport
+            server.serve(0); // notices when SysCom ends
         }
     }
 }
@@ -98,8 +97,8 @@ void Requests::onAnnounced(const AaMessage& announcement)
         others_[server] = eu;
 }
 
-// The broker keeps the announcement of a process that was killed, and collectors of other nodes would wait
-// for its answer. Who has its address now may have announced itself just before, so that is done again.
+// Withdraws the announcements of killed processes: the broker keeps them, and collectors of other nodes would
+// wait for an answer. If a new server already has the address, its announcement is published again.
 void Requests::withdrawKilled()
 {
     std::erase_if(others_, [&](const auto& entry) {
@@ -133,7 +132,7 @@ void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payl
         print.err("%s(): resp NULL!", handler);
 }
 
-// Asked after each lookPeriodUs of silence.
+// Call it after each lookPeriodUs without a message.
 bool Requests::isCollectorGone()
 {
     silentUs_ += lookPeriodUs;
@@ -141,7 +140,7 @@ bool Requests::isCollectorGone()
     return collector_.isGone() || collector_.isNodeSilent() || silentUs_ >= collectorPatienceUs;
 }
 
-// Whoever finds no transfer begins one. That of a collector which is gone ends first.
+// Starts a transfer for the sender if there is none. First ends the transfer of a collector that is gone.
 void Requests::takeCollector(const AaMessage& request)
 {
     if (transfer_.exists() && collector_.isGone())
@@ -155,7 +154,7 @@ void Requests::takeCollector(const AaMessage& request)
     noteIfRefused(request);
 }
 
-// True if the transfer belongs to another address. The EU there may have changed since the transfer began.
+// Returns true if the transfer belongs to another address. Another EU may have taken over that address since.
 bool Requests::noteIfRefused(const AaMessage& request)
 {
     if (!transfer_.exists() || request.sender() == collector_.address())
@@ -244,7 +243,7 @@ void Requests::stopTransfer(const AaMessage& notice)
 {
     static constexpr char step[] = "handleTransfStopNotif";
     print.dbg("%s(): Received AATRBL_TRANSF_STOP_NOTIF_MSG.", step);
-    // A collector that was refused sends this notice as well, to end its own conversation.
+    // Ignore the notice of a refused collector: it only ends its own attempt.
     if (transfer_.exists() && refused_.erase(notice.sender()))
         return;
     transfer_.end(notice.sender() == collector_.address() && !hasFlag(notice, EAaTrblStepFlag_NotFetched));

@@ -1,4 +1,4 @@
-// What a tech-log server does once it has its address: it makes itself known and answers collectors.
+// The requests to a tech-log server. It publishes its address and answers collectors.
 #pragma once
 #include "AaServiceShutdown.h"
 #include "AaSysComClient.h"
@@ -15,7 +15,7 @@ public:
     ~Requests();
     void run();
 
-    // True in a callback of a file.
+    // Returns true in a file's callback.
     static bool isTransferOfThisThread();
 
 private:
@@ -40,10 +40,10 @@ private:
     const std::atomic<bool>& isStopping_;
     const bool watchesOthers_;
     Transfer transfer_;
-    AaSysComClient collector_;                    // who has begun it
-    std::set<TAaSysComSicad> refused_;            // by this transfer, and no stop notice since
-    u32 silentUs_ = 0;                            // since the collector said something
-    std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
+    AaSysComClient collector_;                    // the owner of the transfer
+    std::set<TAaSysComSicad> refused_;            // they have not sent a stop notice yet
+    u32 silentUs_ = 0;                            // time since the collector's last message
+    std::map<TAaSysComSicad, TAaProEuId> others_; // the other servers of this node, if it watches them
 };
 
 void unpublish(TAaSysComSicad server);

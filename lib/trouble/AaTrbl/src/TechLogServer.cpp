@@ -1,5 +1,5 @@
-// The life of the tech-log server. In the daemon files are registered before there is SysCom or a broker, so
-// the EU first waits for their tags; the process may stop at any point of that, or inside a callback.
+// Starts and stops the tech-log server. In the daemon, files are registered before SysCom and the broker
+// exist, so the EU first waits for their tags. The process may stop at any time, even inside a callback.
 #include "TechLogServer.h"
 #include "AaConfigTag.h"
 #include "AaProcFile.h"
@@ -16,14 +16,14 @@ constexpr u32 stackSize = 2048;
 constexpr TAaProEuPriority priority = 6;
 constexpr std::chrono::seconds stopPatience{1};
 
-// One run of the EU, which may outlive the stop that gave up waiting for it.
+// One run of the EU. It may continue after stopServer has stopped waiting for it.
 struct Run {
     std::atomic<bool> isStopping{false};
     std::atomic<TAaSysComSicad> address{0};
     bool hasEnded = false;
 };
 
-// The lock is taken under the tag lock: nothing is called under it.
+// The lock is taken with the tag lock held, so call nothing while you hold it.
 struct Shared {
     std::atomic<bool> watchesOthers{false};
     std::mutex lock;
@@ -52,7 +52,7 @@ void AaTrblTagServer(const char*, const void*, u32)
     announce([] { ++shared().tagsSet; });
 }
 
-// False when the process stops first.
+// Returns false if the process stops first.
 bool AaTrblWaitForTag(const Run& run, const char* tag)
 {
     print.inf("%s(): waiting for %s", __func__, tag);
@@ -118,13 +118,13 @@ void watchOtherServers()
 
 bool isServer(TAaProEuId eu)
 {
-    char name[AAPRO_EU_NAME_LENGTH] = {}; // the kernel cuts it
+    char name[AAPRO_EU_NAME_LENGTH] = {}; // the kernel truncates the name
     if (eu)
         aaReadThreadName(eu, name, sizeof name);
     return *name && std::string_view(serverName).starts_with(name);
 }
 
-// Also after one that could not start: the next registration tries again.
+// Also starts one after a failed start, at the next registration.
 void startServerOnce()
 {
     const AaCancelGuard cancel;

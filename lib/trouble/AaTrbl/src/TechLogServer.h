@@ -1,4 +1,4 @@
-// The EU that serves snapshots. A process has one from its first registered file on.
+// The EU that serves snapshots. A process starts it with its first registered file.
 #pragma once
 #include "AaPro.h"
 
@@ -6,10 +6,10 @@ namespace aaTrbl {
 inline constexpr char serverName[] = "AaTrblTechLogSrv";
 
 void allowServer();
-// This process is the daemon: its server also withdraws the announcements of those that were killed.
+// Call it in the daemon. Its server also withdraws the announcements of killed processes.
 void watchOtherServers();
 bool isServer(TAaProEuId eu);
 void startServerOnce();
-// Until the next allowServer. Waits a second at most: a callback may take any time.
+// Stops the server until the next allowServer. Waits at most a second, because a callback may take any time.
 void stopServer();
 } // namespace aaTrbl

@@ -10,7 +10,7 @@ namespace aaTrbl {
 namespace {
 constexpr SAaTrblFilePrepareResp refused{EAaTrblStatus_Error, 0}, noFiles{EAaTrblStatus_NoFiles, 0};
 
-constinit thread_local bool isCollected = false; // the file whose delete callback runs
+constinit thread_local bool isCollected = false; // for the file whose delete callback runs
 
 int call(TAaTrblFileCb callback, const File& file)
 {
@@ -192,7 +192,7 @@ void Transfer::end(bool isFetched)
     isFetched = isFetched && isStoring_;
     while (!files_.empty() && !isStopping_) {
         releaseFirst(isFetched);
-        isFetched = false; // the others were not even offered
+        isFetched = false; // the other files were not offered
     }
     abandon();
 }

@@ -1,5 +1,5 @@
-// The files of the snapshot that is being taken. It belongs to the tech-log server's EU, and all callbacks of
-// files run from here.
+// The files of the current snapshot. Only the tech-log server's EU uses it, and it runs all callbacks of
+// files.
 #pragma once
 #include "AaTrblMessages.h"
 #include "Registry.h"
@@ -10,7 +10,7 @@ namespace aaTrbl {
 
 class Transfer {
 public:
-    // No callback begins once the process is stopping.
+    // No more callbacks start when isStopping is true.
     explicit Transfer(const std::atomic<bool>& isStopping) : isStopping_(isStopping) {}
     ~Transfer() { abandon(); }
 
@@ -19,10 +19,10 @@ public:
     SAaTrblFilePrepareResp freeze(u32 coverage);
     EAaTrblListingStatus list(u32 coverage, Files& files);
     SAaTrblFilePrepareResp freezeSelected(u32 coverage, const std::vector<std::string>& names);
-    // isFetched: the file that was offered last has reached the collector.
+    // isFetched: the collector has fetched the last offered file.
     SAaTrblFileStoreResp store(u32 first, bool isFetched);
-    void end(bool isFetched); // with the delete callbacks
-    void abandon();           // without them
+    void end(bool isFetched); // calls the delete callbacks
+    void abandon();           // calls no delete callbacks
 
 private:
     SAaTrblFilePrepareResp prepareFiles();
@@ -33,7 +33,7 @@ private:
     Registry& registry_ = Registry::instance();
     std::deque<File> files_;
     bool exists_ = false;
-    bool isStoring_ = false; // the first of the files has been offered
+    bool isStoring_ = false; // the first file has been offered
 };
 
 } // namespace aaTrbl

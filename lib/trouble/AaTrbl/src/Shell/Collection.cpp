@@ -28,7 +28,7 @@ TAaSysComSicad announced(const AaMessage& announcement)
 }
 } // namespace
 
-// However the run ends, no file stays frozen.
+// Ends all transfers, so that no file stays frozen.
 Collection::~Collection()
 {
     const AaCancelGuard cancel;
@@ -57,7 +57,7 @@ void Collection::run()
         begin(server);
     }
     converse();
-    if (options_.detect) // a node without broker may not list its files
+    if (options_.detect) // without a broker, a node may not support listings
         askRefusingAgain();
     endAll();
     const TAaSysComCpid cpid = aaSysComCpid(own_->address());
@@ -84,7 +84,7 @@ std::set<TAaSysComSicad> Collection::announcedServers()
     return servers;
 }
 
-// Another node's daemon withdraws the announcement of a process that was killed, but not its own.
+// Drops servers without an announcement. A node's daemon withdraws those of killed processes, not its own.
 void Collection::forgetWithdrawn()
 {
     const std::set<TAaSysComSicad> servers = announcedServers();
@@ -99,12 +99,12 @@ void Collection::forgetWithdrawn()
     });
 }
 
-// A node that died or hangs takes its servers along, and no link need tell. A living one sends a message back
-// at once, also while its servers prepare large files.
+// Drops the servers of nodes that died or hang, because the link may not report it. A living node echoes a
+// message at once, even while its servers prepare large files.
 void Collection::forgetDeadNodes()
 {
     constexpr u32 mostMissed = 3;
-    constexpr TAaSysComMsgId echoed = AATRBL_CLIENT_REGISTER_RESP_MSG; // which nobody else sends here
+    constexpr TAaSysComMsgId echoed = AATRBL_CLIENT_REGISTER_RESP_MSG; // no other program sends it here
     std::set<TAaSysComNid> silent;
     for (const auto& [server, files] : filesOf_)
         if (silent.insert(aaSysComNid(server)).second)
@@ -142,7 +142,7 @@ void Collection::converse()
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
         } else {
             std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
-            // Without detection it may be a node that has neither broker nor echo.
+            // Without detection, the node may have neither a broker nor an echo.
             if (!options_.detect || filesOf_.empty() || silentSeconds % inquiryPeriodSeconds != 0)
                 continue;
             forgetDeadNodes();
@@ -154,11 +154,11 @@ void Collection::converse()
     }
 }
 
-// Two who collect at the same time get a part of the servers each, and then what the other one had. A server
-// answers alike when a file cannot be prepared, so a listing has to tell whether another collector is there.
+// Asks again later. If two collectors run at once, each gets some servers first and the others later. A
+// server also refuses when it can't prepare a file; only a listing shows if it has another collector.
 void Collection::askRefusingAgain()
 {
-    constexpr u32 firstPause = 3, longestPause = 48; // seconds
+    constexpr u32 firstPause = 3, longestPause = 48; // in seconds
     for (u32 pause = firstPause;; pause *= 2) {
         for (const TAaSysComSicad server : std::exchange(refusing_, {})) {
             filesOf_[server] = {};
@@ -176,7 +176,7 @@ void Collection::onListed(const AaMessage& answer)
     const TAaSysComSicad server = answer.sender();
     if (!filesOf_.contains(server) || !aaPayloadNumber(answer, offsetof(SAaTrblListing, last)))
         return;
-    end(server); // the transfer that the listing has begun
+    end(server); // ends the transfer that the listing started
     if (aaPayloadNumber(answer) == EAaTrblListingStatus_Busy) {
         refusing_.insert(server);
     } else {
@@ -185,8 +185,8 @@ void Collection::onListed(const AaMessage& answer)
     }
 }
 
-// Until the daemon withdraws it, the broker keeps the announcement of a process that was killed, and another
-// EU may inherit its CPID. Only those of this node can be looked for.
+// Returns whether the server's process has ended. The broker keeps a killed process's announcement until the
+// daemon withdraws it, and another EU may get its CPID. Only processes of this node can be checked.
 bool Collection::isGone(TAaSysComSicad server, bool isSilent) const
 {
     if (aaSysComNid(server) != AaSysComGetOwnNid())
@@ -292,7 +292,7 @@ void Collection::tellArchive() const
         say_("There is no archive '%s'!", options_.zipPath);
 }
 
-// Several instances of an application offer files of one name.
+// Returns a unique name, because several instances of an application offer files of the same name.
 std::string Collection::localName(TAaSysComNid node, const std::string& logicalName)
 {
     constexpr size_t longest = 60;

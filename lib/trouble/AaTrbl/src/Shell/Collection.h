@@ -1,4 +1,4 @@
-// One run of the command "log": a collector that fetches the files of tech-log servers into "/ram" or a zip.
+// One run of the command "log". It fetches the files of tech-log servers into "/ram" or a zip.
 #pragma once
 #include "AaShellLines.h"
 #include "AaSysComAsk.h"
@@ -20,7 +20,7 @@ struct CollectionOptions {
     bool detect = true;
 };
 
-// Into the archive, else into "/ram", under its local name. The path of what has it now, empty when neither.
+// Fetches a file into the archive or "/ram". Returns the path of the archive or the file; empty: failed.
 std::string fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
                       const std::string& localName, const std::string& physicalName);
 
@@ -33,9 +33,9 @@ public:
 private:
     struct Progress {
         u32 frozen = 0, offered = 0;
-        bool isLastHere = false; // the file that was offered last
-        std::string missing;     // names
-        std::string outside;     // paths of files that are here, but not in the archive
+        bool isLastHere = false; // the last offered file was fetched
+        std::string missing;     // names of files that were not fetched
+        std::string outside;     // paths of fetched files that are not in the archive
     };
 
     std::set<TAaSysComSicad> announcedServers();
@@ -59,10 +59,10 @@ private:
     const CollectionOptions& options_;
     const AaShellLines& say_;
     std::optional<AaAsker> own_{std::in_place};
-    std::map<TAaSysComSicad, Progress> filesOf_; // the servers at work
-    std::set<TAaSysComSicad> refusing_;          // another collector has them, or a file cannot be prepared
-    std::set<TAaSysComSicad> askedLast_;         // no other collector had them, so they are not asked again
-    std::set<std::string> names_;                // of files that this run has fetched
+    std::map<TAaSysComSicad, Progress> filesOf_; // the servers that are not finished
+    std::set<TAaSysComSicad> refusing_;          // these have another collector, or can't prepare a file
+    std::set<TAaSysComSicad> askedLast_;         // these had no other collector, so don't ask them again
+    std::set<std::string> names_;                // names of the files that this run has fetched
     std::map<TAaSysComNid, u32> missedEchoes_;
 };
 

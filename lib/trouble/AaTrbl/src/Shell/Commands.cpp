@@ -39,7 +39,7 @@ void tellMissingArgument(const AaShellLines& say, const char* command, int optio
     }
 }
 
-// None when the help was printed.
+// Returns nothing when it has printed the help.
 std::optional<CollectionOptions> parse(i32 argc, char** argv, AaShellLines& say)
 {
     constexpr std::string_view coverages[] = {"minor", "normal", "full"};

@@ -1,4 +1,4 @@
-// Bringing an offered file to the collector.
+// Copies an offered file to the collector.
 #include "AaFileHelpers.h"
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"
@@ -73,13 +73,13 @@ bool addMember(const AaShellLines& say, zipFile zip, const char* member, SAaFile
     return false;
 }
 
-// A new member is written over the list of those before it. When the volume is full that list comes back, or
-// all of them would be lost.
+// Saves the archive's list of members, which a new member overwrites. If the volume is full, it restores the
+// list; otherwise all members would be lost.
 class ArchiveList {
 public:
     explicit ArchiveList(const char* zipPath) : path_(zipPath), isNew_(!AaFileExists(zipPath))
     {
-        constexpr i64 endSize = 22, offsetInEnd = 16; // no comment follows
+        constexpr i64 endSize = 22, offsetInEnd = 16; // without a comment at the end
         const AaFileStream file(isNew_ ? nullptr : AaFileOpen(zipPath, "r"));
         u8 end[endSize];
         if (!file || AaFileSeek(file.get(), -endSize, AAFILE_SEEK_END) != 0 ||
@@ -120,7 +120,7 @@ bool addToZip(const AaShellLines& say, const char* path, const char* member, con
         say("Error in opening %s for reading", path);
         return false;
     }
-    const AaCancelGuard cancel; // an archive that is not closed cannot be read
+    const AaCancelGuard cancel; // an archive that isn't closed can't be read
     const ArchiveList before(zipPath);
     const zipFile zip = before ? AaZipOpen(zipPath, before.isNew() ? AAZIP_CREATE : AAZIP_ADD) : nullptr;
     if (!zip) {
@@ -143,17 +143,17 @@ std::string fetchFile(const CollectionOptions& options, const AaShellLines& say,
     const bool isOwnNode = node == AaSysComGetOwnNid();
     if (isOwnNode && options.zipPath && addToZip(say, from, member, options.zipPath))
         return options.zipPath;
-    // Another node's file comes first to where there must be room for it anyway.
+    // Put another node's file next to the archive first, where there must be room for it anyway.
     const std::string_view zipPath = isOwnNode || !options.zipPath ? "/ram/" : options.zipPath;
     const std::string local = std::string(zipPath.substr(0, zipPath.rfind('/') + 1)) + localName;
     const char* const to = local.c_str();
     if (isOwnNode && aaFileIsSameFile(from, to))
         return local;
     if (AaFileExists(to))
-        AaFileRemove(to); // of an earlier run: a download replaces nothing
+        AaFileRemove(to); // left by an earlier run; a download doesn't replace files
     if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
         return {};
-    // The server deletes its file next, and a crash dump comes only once: what is in no archive stays here.
+    // Keep files that aren't in the archive: the server deletes its own, and a crash dump exists only once.
     if (isOwnNode || !options.zipPath || !addToZip(say, to, member, options.zipPath))
         return local;
     AaFileRemove(to);
