@@ -1,10 +1,9 @@
 /* Traces the heap blocks and mappings of a running process, each with its backtrace. A report is the archive
-   "memory_allocation_trace_<program>.zip" in the dump directory; while one is there, no other is
-   written, nor by another process of that program. A snapshot takes it along and removes it, unless tracing
-   is disabled by then.
+   "memory_allocation_trace_<program>.zip" in the dump directory. While it exists, no process of this program
+   writes another. A snapshot takes and removes it, unless tracing was disabled before.
 
-   The library defines malloc, calloc, realloc, free, mmap and munmap for this. Until tracing is enabled they
-   only forward. The calls below may come from any thread and run one after the other. */
+   For this, the library defines malloc, calloc, realloc, free, mmap and munmap. Until tracing is enabled,
+   they only call the C library. The calls below may come from any thread; they run one after the other. */
 #ifndef AA_ALLOCATION_TRACE_H
 #define AA_ALLOCATION_TRACE_H
 
@@ -22,23 +21,23 @@ typedef enum EAaAllocationTraceRet {
 } EAaAllocationTraceRet;
 
 typedef enum EAaAllocationTraceStatus {
-    EAaAllocationTraceStatus_Enable = 0, /* or resume */
-    EAaAllocationTraceStatus_Stop = 1,   /* the records are kept; frees are not seen meanwhile */
+    EAaAllocationTraceStatus_Enable = 0, /* also resumes tracing */
+    EAaAllocationTraceStatus_Stop = 1,   /* keeps the records, but misses later frees */
     EAaAllocationTraceStatus_Disable = 2 /* writes a raw report first */
 } EAaAllocationTraceStatus;
 
 AA_API EAaAllocationTraceRet AaAllocationTraceSetStatus(u32 status);
-/* Either report takes the records out of the tracer. The raw one has addresses, the decoded one has names and
-   counts equal backtraces together. */
+/* Both write all records to a report and remove them from the tracer. The raw report contains addresses. The
+   decoded one contains names, and counts equal backtraces together. */
 AA_API EAaAllocationTraceRet AaAllocationTraceDumpReport(void);
 AA_API EAaAllocationTraceRet AaAllocationTraceDumpDecodedReport(void);
 
-/* The report as a troubleshooting file: a snapshot stops tracing and takes a raw report along. */
+/* The callbacks of the report's file for snapshots. A snapshot stops tracing and takes a raw report. */
 AA_API int AllocationTracePrepareReport(const char* logicalName, const void* userData);
 AA_API int AllocationTraceStoreReport(const char* logicalName, const void* userData);
 AA_API int AllocationTraceDeleteReport(const char* logicalName, const void* userData);
 
-/* Called by the start-up service only. */
+/* Only the start-up service calls this. */
 AA_API i32 AaAllocationTraceAddShellCommands(void);
 
 #endif

@@ -1,13 +1,13 @@
-// Backtraces for code that takes one at every allocation. No memory is allocated and no lock is taken, once
-// the C library's backtrace() has run for the first time.
+// Backtraces for code that takes one at every allocation. They allocate no memory and take no lock, once the
+// C library's backtrace() has run for the first time.
 #pragma once
 #include <execinfo.h>
 
-// The same as backtrace(), many times faster; -1 where this machine or a frame of this stack does not allow
+// Like backtrace(), but many times faster. Returns -1 if this machine or a frame of the stack doesn't support
 // it.
 int aaQuickBacktrace(void** frames, int room);
 
-// Inline, so that it costs the backtrace no frame.
+// Inline, so that it adds no frame to the backtrace.
 [[gnu::always_inline]] inline int aaBacktrace(void** frames, int room)
 {
     const int count = aaQuickBacktrace(frames, room);

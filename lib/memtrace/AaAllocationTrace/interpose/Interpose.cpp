@@ -1,5 +1,5 @@
-// The process's malloc and its kin. This object goes into the shared library alone and is never instrumented:
-// in a test program it would mix its heap with a sanitizer's.
+// Defines malloc and the related functions for the whole process. Link this object only into the shared
+// library and never instrument it: in a test program, it would mix its heap with that of a sanitizer.
 #include "AaAssert.h"
 #include "Hooks.h"
 
@@ -55,7 +55,7 @@ AA_API void* mmap(void* address, size_t length, int protection, int flags, int f
     return mapping;
 }
 
-// What programs built for large files call.
+// Programs built for large files call this one.
 static_assert(sizeof(off_t) == sizeof(off64_t));
 AA_API void* mmap64(void*, size_t, int, int, int, off64_t) noexcept __attribute__((alias("mmap")));
 

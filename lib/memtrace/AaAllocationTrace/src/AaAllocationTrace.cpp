@@ -42,7 +42,7 @@ EAaAllocationTraceRet AaAllocationTraceDumpDecodedReport(void)
 int AllocationTracePrepareReport(const char*, const void*)
 {
     const u32 result = stopTracing();
-    // An operator may have paused tracing and asked for a report.
+    // An operator may have paused tracing and requested a report.
     if (result != EAaAllocationTraceRet_Ok && !AaFileExists(reportPath().c_str())) {
         print.err("%s() Cannot stop service, ret = %u", __func__, result);
         return AATRBL_CB_NOT_READY;
@@ -53,7 +53,7 @@ int AllocationTracePrepareReport(const char*, const void*)
 
 int AllocationTraceStoreReport(const char*, const void*)
 {
-    // A report that an operator has asked for is taken along too; nothing else would ever remove it.
+    // Also takes a report that an operator requested, because nothing else would remove it.
     const u32 result = dump(false);
     if (result != EAaAllocationTraceRet_Ok && result != EAaAllocationTraceRet_AlreadyDumped) {
         print.err("%s() Cannot dump, ret = %u", __func__, result);

@@ -1,7 +1,7 @@
-// The C library's backtrace() looks up and interprets the unwind tables anew for every frame, which is nine
-// tenths of a traced malloc. Nearly always they come down to a tiny rule: the caller's stack pointer is this
-// frame's stack or frame pointer plus a constant. That rule is worked out once for a return address and kept.
-// A stack with any other frame (of a signal, a realigned one) is left to the C library.
+// The C library's backtrace() interprets the unwind tables again for every frame, which takes nine tenths of
+// the time of a traced malloc. The result is nearly always a simple rule: the caller's stack pointer is this
+// frame's stack or frame pointer plus a constant. This code finds the rule once for each return address and
+// keeps it. Stacks with other frames (signals, realigned stacks) are left to the C library.
 #include "AaBacktrace.h"
 #include "AaBase.h"
 #include <features.h>
@@ -22,11 +22,11 @@ AA_API const u8* _Unwind_Find_FDE(void* address, UnwindBases* bases); // the com
 
 namespace {
 
-// From a frame to its caller's, in words.
+// How to get from a frame to its caller's. Distances are in words.
 struct Rule {
     enum Kind : u8 { unusable, fromStackPointer, fromFramePointer, outermost };
-    u16 distance = 0; // to the caller's stack pointer, below which the return address lies
-    u8 savedAt = 0;   // how far below that the caller's frame pointer lies; 0: it is still in its register
+    u16 distance = 0; // to the caller's stack pointer; the return address is just below that
+    u8 savedAt = 0;   // how far below that the caller's frame pointer is saved; 0: still in its register
     Kind kind = unusable;
 };
 
@@ -57,7 +57,7 @@ private:
         argumentsSize = 0x2E,
         advance = 0x40,
         offset = 0x80,
-        restore = 0xC0 // these carry an operand in their low bits
+        restore = 0xC0 // these three have an operand in their low bits
     };
     static constexpr u8 operandBits = 0x3F;
     struct Row {
@@ -92,7 +92,7 @@ private:
         return next_ + length;
     }
 
-    // The part that functions share. Only the form that compilers write for ordinary code is understood.
+    // Reads the entry that functions share. Supports only the form that compilers use for ordinary code.
     bool runCommonEntry()
     {
         constexpr u8 version = 1, codeUnit = 1, wordsDownwards = 0x78, relative32Bits = 0x1B;
@@ -120,7 +120,7 @@ private:
         next_ = link - fixed<u32>();
         if (!runCommonEntry())
             return {};
-        next_ = link + 3 * sizeof(u32); // behind the function's address and length
+        next_ = link + 3 * sizeof(u32); // after the function's address and length
         skipAugmentation();
         if (!runUntil(end))
             return {};
@@ -148,7 +148,7 @@ private:
         return which != stackPointer && (which != returnAddress || wordsBelow == 1);
     }
 
-    // False at what a rule cannot say.
+    // Returns false for an instruction that a rule can't express.
     bool step()
     {
         const u8 code = fixed<u8>(), operand = code & operandBits;
@@ -196,13 +196,13 @@ private:
     }
 
     const u8* next_;
-    i64 ahead_; // bytes of code up to the address
+    i64 ahead_; // bytes of code left until the address
     Row row_, remembered_;
     bool isRemembering_ = false;
 };
 
-// Where a library has been closed, another may come to lie. Those that stand before the loader itself in its
-// list came with the program, and stay.
+// Returns whether the code at this address can't be unloaded: another library may later use the same address.
+// Objects before the loader in its list belong to the program and stay.
 bool staysLoaded(void* address)
 {
     dl_find_object found;
@@ -214,7 +214,7 @@ bool staysLoaded(void* address)
     return object == found.dlfo_link_map;
 }
 
-// An entry is one word, so the threads need no lock. Its place tells the low bits of its address.
+// One word, so that threads need no lock. Its place in the table gives the low bits of the address.
 struct Known {
     u32 highBits;
     Rule rule;
@@ -229,7 +229,7 @@ Rule ruleFor(void* returnAddress)
     if (const auto known = std::bit_cast<Known>(place.load(std::memory_order_relaxed));
         known.highBits == highBits)
         return known.rule;
-    u8* const call = static_cast<u8*>(returnAddress) - 1; // it may be its function's last instruction
+    u8* const call = static_cast<u8*>(returnAddress) - 1; // the call may end its function
     const Rule rule = FrameProgram::ruleAt(call);
     if (highBits <= UINT32_MAX && staysLoaded(call))
         place.store(std::bit_cast<u64>(Known{u32(highBits), rule}), std::memory_order_relaxed);

@@ -10,7 +10,7 @@ namespace {
 struct Setting {
     u32 key;
     const char* tag;
-    u32 least, most; // beyond these the default holds
+    u32 least, most; // for other values, the default applies
 };
 constexpr u32 any = 0xFFFFFFFF;
 constexpr Setting settings[] = {
@@ -52,8 +52,8 @@ EAaAllocationTraceRet Config::readConfiguration()
     poolMemoryQuota = next();
     poolCount = (std::min(next(), any - extraPools) | 1) + extraPools;
     compressedPoolMemoryQuota = next();
-    callStackDepth = std::min(next(), maxCallStackDepth); // a default can be changed too
-    // Only its time tells that a record of a heap profile is one of a freed block.
+    callStackDepth = std::min(next(), maxCallStackDepth); // the default may be too large as well
+    // In a heap profile, only the time shows that a block was freed.
     allocationTimestampEnabled = next() != 0 || mode == modeHeapProfile;
     configurePath();
     if (mode == modeOff) {
@@ -76,7 +76,7 @@ void Config::configurePath()
 
 u32 Config::poolCapacity() const
 {
-    // What the quota is charged, in bytes.
+    // The bytes that count towards the quota.
     constexpr u64 tracer = 320, pool = 120, slot = 40, times = 16, frame = 8;
     const u64 fixed = tracer + pool * poolCount;
     if (fixed >= poolMemoryQuota)

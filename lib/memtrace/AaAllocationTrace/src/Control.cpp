@@ -1,5 +1,5 @@
-// The states of the tracer. The troubleshooting registry waits for its callbacks, and those take controlLock:
-// so the report is registered outside it. Order: registrationLock, controlLock.
+// Switches the tracer on and off. Take registrationLock before controlLock. Don't register the report with
+// controlLock held: the troubleshooting registry waits for its callbacks, and they take that lock.
 #include "Control.h"
 #include "AaAtFork.h"
 #include "AaTrbl.h"
@@ -12,8 +12,8 @@ namespace aaallocationtrace {
 namespace {
 
 constinit std::mutex controlLock, registrationLock;
-AllocationTracer* tracerInstance; // under controlLock; there is one while the status is Enabled or Stopped
-bool isRegistered;                // under registrationLock
+AllocationTracer* tracerInstance; // guarded by controlLock; exists while the status is Enabled or Stopped
+bool isRegistered;                // guarded by registrationLock
 
 void forgetInChild()
 {
@@ -24,7 +24,7 @@ void forgetInChild()
     std::construct_at(&registrationLock);
 }
 
-// Makes the registry agree with the state, whichever of several callers comes last.
+// Registers or unregisters the report according to the current state, even if several callers compete.
 void updateRegistration()
 {
     const AaMutexLock registering(registrationLock);
@@ -64,7 +64,7 @@ EAaAllocationTraceRet createTracer()
     if (const EAaAllocationTraceRet result = tracer->configure(config))
         return result;
     void* frame;
-    backtrace(&frame, 1); // the first one loads a library, which must not happen inside malloc
+    backtrace(&frame, 1); // the first call loads a library, which must not happen inside malloc
     tracerInstance = tracer.release();
     return EAaAllocationTraceRet_Ok;
 }

@@ -10,7 +10,7 @@ EAaAllocationTraceRet disableTracing();
 EAaAllocationTraceRet dump(bool decoded);
 EAaAllocationTraceRet removeReport();
 
-std::string reportPath(); // empty while there is no tracer
+std::string reportPath(); // empty if there is no tracer
 const char* retErrorName(EAaAllocationTraceRet result);
 
 } // namespace aaallocationtrace

@@ -1,4 +1,4 @@
-// The files of a report. Several programs share the dump directory, and one's name may be part of another's.
+// The file names of a report. Programs share the dump directory, and one's name may be part of another's.
 #pragma once
 #include "AaBase.h"
 #include <optional>
@@ -10,12 +10,12 @@ namespace aaallocationtrace {
 
 enum class PoolType { Mmap, Glibc, UnmatchedFree };
 
-// A raw file is <prefix><program>_<pool>_<seconds>_<microseconds>_<pid>.log, and .xz once it is compressed.
+// A raw file is <prefix><program>_<pool>_<seconds>_<microseconds>_<pid>.log, with .xz when compressed.
 const char* rawPrefix(PoolType type);
 struct RawFileName {
     PoolType type;
     u64 time; // microseconds since 1970
-    u32 pid;  // several processes of a program may be traced at once
+    u32 pid;  // several processes of a program may be traced at the same time
     bool isOwn() const { return pid == u32(getpid()); }
 };
 std::optional<RawFileName> readRawFileName(std::string_view name, std::string_view program);
@@ -31,7 +31,7 @@ constexpr ReportFile leaksFile{"memory_allocation_trace_detectedLeaks_", ".log.x
 constexpr ReportFile historyFile{"memory_allocation_trace_allocationHistory_", ".log.xz"};
 constexpr ReportFile zipReport{"memory_allocation_trace_", ".zip"};
 
-// Whether the file goes into the zip report of this process.
+// Returns whether the file belongs in the zip report of this process.
 bool belongsToReport(std::string_view name, std::string_view program);
 
 } // namespace aaallocationtrace

@@ -1,5 +1,5 @@
-// The traced variants. A record is removed before its memory is given back, and added after the memory was
-// got: in between another thread may have the same address.
+// The traced versions of the heap functions. They remove a record before they free the memory, and add one
+// after they have allocated it, because another thread may get the same address in between.
 #include "Hooks.h"
 #include "AaBacktrace.h"
 #include "Tracer.h"
@@ -24,10 +24,10 @@ namespace {
 
 constinit std::atomic<AllocationTracer*> recorder{nullptr};
 alignas(64) constinit std::atomic<u32> visitors{0};
-// What the thread allocates while it records or forks is not recorded.
+// Set while the thread records or forks: its allocations are not recorded then.
 constinit thread_local bool isInside = false;
 
-// A thread's stay in the tracer, which lives until the last one has left. Keeps errno.
+// Keeps the tracer alive while this thread uses it. Preserves errno.
 class Visit {
 public:
     Visit()
@@ -47,14 +47,14 @@ public:
         errno = errno_;
     }
 
-    AllocationTracer* tracer = nullptr; // none: nothing is to be recorded
+    AllocationTracer* tracer = nullptr; // NULL: record nothing
 
 private:
     const bool isOutermost_ = !isInside;
     const int errno_ = errno;
 };
 
-// Inline, so that it costs the backtrace no frame.
+// Inline, so that it adds no frame to the backtrace.
 [[gnu::always_inline]] inline void* trace(PoolType type, void* pointer, size_t size)
 {
     if (pointer == nullptr)
@@ -127,19 +127,19 @@ void startRecording(AllocationTracer& tracer)
     qox_calloc = traced_calloc;
     qox_malloc = traced_malloc;
     statusFlag = Status::Enabled;
-    recorder = &tracer; // last: no block is recorded whose free could still go unseen
+    recorder = &tracer; // last: the free of every recorded block must be seen
 }
 
 void stopRecording(Status status)
 {
     forwardOnly(status);
-    while (visitors != 0) // sleeps, because a visitor may have a lower priority
+    while (visitors != 0) // sleep, because a visitor may have a lower priority
         std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 
 void hooksBeforeFork()
 {
-    isInside = true; // other fork handlers run in the child before ours
+    isInside = true; // in the child, other fork handlers run before ours
 }
 
 void hooksInParent()

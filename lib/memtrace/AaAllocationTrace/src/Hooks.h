@@ -1,11 +1,11 @@
-// Between the process's allocation calls and the tracer: the table through which the heap functions jump, and
-// the flag that the mapping functions look at. Both are filled by the loader, before any code runs.
+// Connects the process's allocation calls to the tracer: a table through which the heap functions jump, and a
+// flag that the mapping functions check. The loader sets both before any code runs.
 #pragma once
 #include "AaBase.h"
 #include <atomic>
 #include <cstddef>
 
-// Else the interposers would reach the table through the loader's, one load more.
+// Otherwise, the functions would reach the table through the loader's table, with one more load.
 #pragma GCC visibility push(hidden)
 namespace aaallocationtrace {
 
@@ -14,7 +14,7 @@ class AllocationTracer;
 enum class Status : u32 { Starting = 1, Stopped = 2, Disabled = 3, Disabling = 4, Dumping = 5, Enabled = 6 };
 extern std::atomic<Status> statusFlag;
 
-// Without noexcept in these types an interposer would need a frame and a call in place of a jump.
+// Without noexcept in these types, each function would need a frame and a call instead of a jump.
 extern std::atomic<void* (*)(size_t) noexcept> qox_malloc;
 extern std::atomic<void* (*)(size_t, size_t) noexcept> qox_calloc;
 extern std::atomic<void* (*)(void*, size_t) noexcept> qox_realloc;
@@ -23,12 +23,12 @@ extern std::atomic<void (*)(void*) noexcept> qox_free;
 void mmapTrace(void* address, size_t length) noexcept;
 void removeMmapTrace(void* address) noexcept;
 
-// Sets the flag to Enabled: all threads record into the tracer.
+// Sets the status to Enabled. All threads then record into the tracer.
 void startRecording(AllocationTracer& tracer);
-// Sets another status and returns when no thread is inside the tracer any more.
+// Sets the status and waits until no thread uses the tracer any more.
 void stopRecording(Status status);
 
-// Around fork: the child finds the pools locked by threads that it does not have, so it never records.
+// Call these around a fork. The child never records: threads that it doesn't have may hold the pools' locks.
 void hooksBeforeFork();
 void hooksInParent();
 void hooksInChild();

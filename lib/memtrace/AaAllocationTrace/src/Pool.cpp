@@ -33,7 +33,7 @@ void Pool::addElement(void* pointer, size_t size, std::span<void* const> frames)
     ++usedCount_;
     lock.unlock();
     if (overflow)
-        overflow->compress(); // the other threads need not wait for this
+        overflow->compress(); // without the lock, so that other threads don't wait
 }
 
 bool Pool::removeElement(void* pointer)

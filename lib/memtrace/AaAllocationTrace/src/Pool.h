@@ -1,7 +1,7 @@
-// A fixed number of records, found by their address through hash chains: adding and removing take constant
-// time however full the pool is, and allocate nothing. A full pool empties itself into a raw file.
+// A fixed number of records, found by address through hash chains. Adding and removing take constant time,
+// however full the pool is, and allocate nothing. A full pool moves its records to a raw file.
 //
-// Its lock is a leaf; only the C library is called under it.
+// With its lock held, only the C library is called.
 #pragma once
 #include "Config.h"
 #include "RawFile.h"
@@ -11,22 +11,22 @@ namespace aaallocationtrace {
 
 class Pool {
 public:
-    // False without memory.
+    // Returns false if there is no memory.
     bool configure(const Config& config, u32 capacity, PoolType type, u32 id, RawFolder& folder);
 
     void addElement(void* pointer, size_t size, std::span<void* const> frames);
-    // Whether there was a record. In a heap profile it keeps its slot until the next dump.
+    // Returns whether there was a record. In a heap profile, the record stays until the next dump.
     bool removeElement(void* pointer);
     void dump();
-    // Those that could not be written since the last call.
+    // Returns the number of records that could not be written since the last call.
     u32 getLostTraces() { return lostTraces_.exchange(0); }
 
 private:
-    using Index = u32; // of a slot, plus 1
+    using Index = u32; // the index of a slot plus 1
     struct Slot {
-        void* pointer; // none: free
+        void* pointer; // NULL: the slot is free
         size_t size;
-        Index next; // in its chain, or among the free ones
+        Index next; // the next slot in its chain, or in the free list
         u32 depth;
     };
 
@@ -38,9 +38,9 @@ private:
     std::unique_ptr<Slot[]> slots_;
     std::unique_ptr<Index[]> chains_;
     std::unique_ptr<void*[]> frames_;
-    std::unique_ptr<Times[]> times_; // none when times are not kept
+    std::unique_ptr<Times[]> times_; // NULL if times are not kept
     u32 capacity_ = 0, depth_ = 0, id_ = 0;
-    u32 usedCount_ = 0, touchedCount_ = 0; // slots from touchedCount_ on are free without being listed
+    u32 usedCount_ = 0, touchedCount_ = 0; // slots from touchedCount_ on are free but not in the free list
     Index firstFree_ = 0;
     std::atomic<u32> lostTraces_{0};
     PoolType type_ = PoolType::Glibc;

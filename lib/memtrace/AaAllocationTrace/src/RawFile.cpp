@@ -16,7 +16,7 @@ constexpr char xzSuffix[] = ".xz";
 constexpr u64 usualCompression = 16;
 constexpr size_t longestNumber = 24, longestLine = (4 + maxCallStackDepth) * longestNumber;
 
-// Spawned, not forked: a fork would run every fork handler of the process inside malloc.
+// Uses posix_spawn, because fork would run all fork handlers of the process inside malloc.
 void runXz(const char* path)
 {
     const char* const arguments[] = {"xz", "-0", path, nullptr};
@@ -51,7 +51,7 @@ RawFile::RawFile(RawFolder& folder, PoolType type, u32 poolId)
     const int length =
         snprintf(room_->path, limit, "%s/%s%s_%u_%lu_%ld_%d.log", folder.nativePath.c_str(), rawPrefix(type),
                  program_invocation_short_name, poolId, now.tv_sec, now.tv_usec, getpid());
-    if (size_t(length) < limit) // without volumes they go to /tmp, where others may have laid a link
+    if (size_t(length) < limit) // without volumes, files go to /tmp, where another user may have put a link
         file_.reset(open(room_->path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
     isSound_ = bool(file_);
 }
@@ -107,8 +107,8 @@ void RawFile::compress()
     struct stat status {};
     u64 share = 1;
     if (stat(room_->path, &status) != 0) {
-        // Without a limit the plain files would fill the RAM disk. Each counts about as xz would have left
-        // it.
+        // Without a limit, uncompressed files would fill the RAM disk. Count the size that xz would usually
+        // reach.
         share = usualCompression;
         ++folder_.uncompressed;
         *end = '\0';

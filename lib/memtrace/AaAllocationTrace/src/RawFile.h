@@ -1,8 +1,8 @@
-// The file into which a pool empties itself, one line for each record:
+// The file to which a pool writes its records, one line each:
 //
 //     <allocation time>;<deallocation time>;<address>;<size>;<return address>;...
 //
-// It is written from inside malloc, so only the C library is called: no print, no file service, no exception.
+// It is written inside malloc, so call only the C library: no prints, no file service, no exceptions.
 #pragma once
 #include "AaDescriptor.h"
 #include "FileNames.h"
@@ -13,25 +13,25 @@
 namespace aaallocationtrace {
 
 struct Times {
-    time_t allocation, deallocation; // 0: not known
+    time_t allocation, deallocation; // 0: unknown
 };
 
-// Where the raw files of a tracer go, and what they have taken there since the last report.
+// The folder of a tracer's raw files, and the space that they have used there since the last report.
 struct RawFolder {
     std::string nativePath;
-    u32 quota = 0; // for the compressed files; one that exceeds it is deleted
+    u32 quota = 0; // for the compressed files; a file that exceeds it is deleted
     std::atomic<u64> usage{0};
     std::atomic<u32> uncompressed{0};
 
     u64 lostBytes() const { return usage > quota ? usage - quota : 0; }
-    void resetAndCheck(); // tells the losses
+    void resetAndCheck(); // prints the lost bytes
 };
 
 class RawFile {
 public:
     RawFile(RawFolder& folder, PoolType type, u32 poolId);
     void add(Times times, void* pointer, size_t size, std::span<void* const> frames);
-    // False when it could not be written; then nothing of it is left.
+    // Returns false if the file could not be written. The file is deleted then.
     bool finish();
     void compress();
 
@@ -44,7 +44,7 @@ private:
     };
     AaCancelGuard cancel_;
     RawFolder& folder_;
-    std::unique_ptr<Room> room_; // not on the stack of whoever allocates
+    std::unique_ptr<Room> room_; // not on the stack, which may be small
     AaDescriptor file_;
     size_t filled_ = 0;
     bool isSound_ = false;

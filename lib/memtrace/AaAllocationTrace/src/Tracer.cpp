@@ -56,7 +56,7 @@ bool AllocationTracer::configurePools(u32 capacity)
 
 void AllocationTracer::dumpRawPoolsToFile()
 {
-    constexpr u32 threadCount = 6; // the caller's is one of them
+    constexpr u32 threadCount = 6; // including the caller's
     print.dbg("%s(): Processing trace files, compressed pool quota = %u ", __func__, folder_.quota);
     std::atomic<u32> nextTask{0};
     const auto work = [&] {
@@ -69,7 +69,7 @@ void AllocationTracer::dumpRawPoolsToFile()
         try {
             for (std::jthread& helper : helpers)
                 helper = std::jthread(work);
-        } catch (const std::system_error&) { // fewer threads do it too
+        } catch (const std::system_error&) { // fewer threads are enough
         }
         work();
     }

@@ -1,5 +1,5 @@
-// The pools of a process that is traced. Heap blocks are spread over the first ones by their address; then
-// come one for mappings and one for frees that found no record.
+// The pools of a traced process. Heap blocks are distributed by address over the first pools. Two more pools
+// follow: one for mappings, one for frees without a record.
 #pragma once
 #include "Pool.h"
 
@@ -10,7 +10,7 @@ public:
     EAaAllocationTraceRet configure(const Config& config);
     const Config& config() const { return config_; }
 
-    // From any thread. type is Glibc or Mmap.
+    // For any thread. type is Glibc or Mmap.
     void addElement(PoolType type, void* pointer, size_t size, std::span<void* const> frames)
     {
         poolOf(type, pointer).addElement(pointer, size, frames);
@@ -21,7 +21,7 @@ public:
             pools_[config_.poolCount - 1].addElement(pointer, 0, {});
     }
 
-    // While nobody records.
+    // Call these only while no thread records.
     EAaAllocationTraceRet dumpTraces(bool decoded);
     EAaAllocationTraceRet removeReport() const;
     const std::string& zipPath() const { return zipPath_; }

@@ -9,7 +9,7 @@ namespace {
 
 int quickOnes;
 
-// From its caller on: the calls in here differ, and a sanitizer puts a frame before the C library's.
+// Compares only from the caller on: the calls in here differ, and a sanitizer adds a frame.
 [[gnu::noinline]] void compare()
 {
     const auto fromCaller = [caller = __builtin_return_address(0)](void** frames, int count) {
@@ -18,7 +18,7 @@ int quickOnes;
     void* frames[200];
     const std::vector expected = fromCaller(frames, backtrace(frames, std::size(frames)));
     ASSERT_GT(expected.size(), 1u);
-    for (int round = 0; round < 2; ++round) // worked out, then known
+    for (int round = 0; round < 2; ++round) // the first round finds the rules, the second uses the kept ones
         EXPECT_EQ(expected, fromCaller(frames, aaBacktrace(frames, std::size(frames))));
     quickOnes += aaQuickBacktrace(frames, std::size(frames)) > 0;
     EXPECT_EQ(2, aaBacktrace(frames, 2));

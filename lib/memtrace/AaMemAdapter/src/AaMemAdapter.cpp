@@ -74,7 +74,7 @@ u32 AaMemAdapterEeUninit(void)
     }
     stopEus();
     {
-        const AaConfigTagLock lock; // nobody is switching on
+        const AaConfigTagLock lock; // prevents another thread from switching tracing on
         stopTracePool();
     }
     Sink sink = logSink();
@@ -82,7 +82,7 @@ u32 AaMemAdapterEeUninit(void)
         for (const i32 poolId : attachedPools())
             checkPool(sink, poolId);
     switchOff();
-    stopPoolWatch(); // last: a block that still has a record must not be freed unseen
+    stopPoolWatch(); // last: the free of a block that still has a record must be seen
     print.inf("... Shutdown at EE level completed");
     return 0;
 }

@@ -1,4 +1,4 @@
-// The adapter as the listener of pooled memory, and the pools that it knows through that.
+// Listens to the events of pooled memory, and keeps the list of pools that it learns from them.
 #pragma once
 #include "Sinks.h"
 #include <vector>
@@ -8,9 +8,9 @@ namespace aamemadapter {
 void startPoolWatch();
 void stopPoolWatch();
 bool isListenerEnabled();
-// Whether blocks are of interest. While they are not, pooled memory does not call the listener for them.
+// Switches block events on or off. While they are off, pooled memory doesn't call the listener for blocks.
 void listenToBlocks(bool isWanted);
 
-std::vector<i32> attachedPools(); // ascending
+std::vector<i32> attachedPools(); // in ascending order
 
 } // namespace aamemadapter

@@ -62,7 +62,7 @@ int FileWrite(Sink* sink, const char* format, ...)
 
 using Libraries = std::vector<std::pair<std::string, u64>>;
 
-// Copied, because the loader's lock is held meanwhile.
+// Returns a copy, because the loader's lock is held during the iteration.
 Libraries loadedLibraries()
 {
     Libraries libraries;
@@ -75,7 +75,7 @@ Libraries loadedLibraries()
         &libraries);
     std::error_code error;
     for (auto& [name, address] : libraries)
-        if (name.empty()) // the main program, which is the only one without a name
+        if (name.empty()) // only the main program has no name
             name = std::filesystem::read_symlink("/proc/self/exe", error).string();
     return libraries;
 }

@@ -5,10 +5,10 @@ namespace aamemadapter {
 
 using Sink = SAaMemAdapterDumpConfig;
 
-Sink logSink(); // needs no opening
+Sink logSink(); // ready without open()
 Sink fileSink(const char* path, bool append);
 
-// The section with which a dump begins: without the load addresses its backtraces mean nothing.
+// Writes the load addresses of the libraries, at the start of a dump. Backtraces are useless without them.
 void dumpDynLibInfo(Sink& sink);
 bool isLibraryMapped(const char* fileName);
 

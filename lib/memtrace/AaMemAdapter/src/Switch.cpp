@@ -59,7 +59,7 @@ void switchOn()
 {
     const Mode mode = deriveEffectiveMode();
     effectiveHeapTraceMode = mode;
-    listenToBlocks(mode == Mode::AaMem); // first: no block gets a record whose free could go unseen
+    listenToBlocks(mode == Mode::AaMem); // first: the free of every recorded block must be seen
     beginTracing(mode);
 }
 

@@ -1,5 +1,5 @@
-// Tracing follows its R&D parameter or, while that does not decide, its tag; the mode is chosen likewise each
-// time tracing is switched on. All of it runs under the tag lock.
+// Tracing follows its R&D parameter, or its tag if the parameter doesn't decide. The mode is selected in the
+// same way each time tracing is switched on. All this happens with the tag lock held.
 #pragma once
 #include "Settings.h"
 #include <optional>
@@ -11,6 +11,6 @@ void registerModeListener();
 void registerStateListener();
 void switchOff();
 
-Mode effectiveMode(); // in which tracing runs, or ran last
+Mode effectiveMode(); // the mode in which tracing runs or last ran
 
 } // namespace aamemadapter

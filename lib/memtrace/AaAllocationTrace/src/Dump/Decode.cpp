@@ -1,5 +1,5 @@
-// The decoded report: the raw files are read back, records with one backtrace are counted together, and the
-// return addresses get their names.
+// Makes the decoded report: reads the raw files back, counts records with the same backtrace together, and
+// replaces return addresses by names.
 #include "AaFormat.h"
 #include "AaNativePath.h"
 #include "Dump/Report.h"
@@ -106,7 +106,7 @@ void Decoder::readFile(std::string path, PoolType type)
 void Decoder::processSingleLine(const std::string& line, PoolType type)
 {
     const char* rest = line.c_str();
-    const auto field = [&](int base) { // 0 when there is none
+    const auto field = [&](int base) { // returns 0 if the field is missing
         char* end;
         const u64 value = strtoull(rest, &end, base);
         rest = end + (*end == ';');
@@ -124,8 +124,8 @@ void Decoder::processSingleLine(const std::string& line, PoolType type)
     (type == PoolType::UnmatchedFree ? frees_ : allocations_).push_back(trace);
 }
 
-// A free finds no record when that has left its pool for a file. It belongs to the latest allocation of its
-// address before it.
+// A free has no record in the pool if that record was already written to a file. It then belongs to the
+// latest earlier allocation of its address.
 void Decoder::matchUntracedFreeWithAllocations()
 {
     print.dbg("%s(): [ENTRY] Matching free traces with allocations", __func__);
@@ -146,7 +146,7 @@ void Decoder::matchUntracedFreeWithAllocations()
     print.dbg("%s(): [EXIT] Matched %u elements", __func__, matches);
 }
 
-// Without times nobody knows which record such a free belongs to. But an address is live only once.
+// Without times, frees can't be matched to records. But only the last block at an address can be live.
 void Decoder::keepLastOfEachAddress()
 {
     std::set<uintptr_t> later;

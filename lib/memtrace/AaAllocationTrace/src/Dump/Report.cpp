@@ -23,7 +23,7 @@ void ReportText::operator()(const char* format, ...)
     va_start(arguments, format);
     const std::string text = aaFormatV(format, arguments);
     va_end(arguments);
-    AaFileXzWrite(text.data(), u32(text.size()), stream_); // the close tells a failure
+    AaFileXzWrite(text.data(), u32(text.size()), stream_); // close() reports failures
 }
 
 i32 ReportText::close()
@@ -126,7 +126,7 @@ bool compressToZip(const Config& config, const std::string& zipPath)
     if (AaZipClose(archive) == 0)
         return isWhole;
     print.err("%s(): Failed to close zip file %s ", __func__, zipPath.c_str());
-    AaFileRemove(zipPath.c_str()); // nobody could read it, and it would stand in the way of the next
+    AaFileRemove(zipPath.c_str()); // it can't be read and would block the next report
     return false;
 }
 

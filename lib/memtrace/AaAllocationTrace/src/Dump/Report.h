@@ -1,4 +1,4 @@
-// The files of a report are gathered in the dump directory and then moved into one archive.
+// Writes the files of a report in the dump directory, then moves them into one archive.
 #pragma once
 #include "AaFileXz.h"
 #include "Config.h"
@@ -7,15 +7,15 @@
 
 namespace aaallocationtrace {
 
-// What an earlier tracing of this program has left, by a crash perhaps, would be told as its leaks.
+// Removes files of an earlier run, for example after a crash: they would appear as leaks of this one.
 void removeLeftovers(const Config& config);
 void generateSummaryFile(const Config& config, const RawFolder& folder);
 void writeMapsToFile(const Config& config);
-// Replaces the raw files by the report of leaks and, for a heap profile, that of freed blocks.
+// Replaces the raw files by a report of leaks and, for a heap profile, a report of freed blocks.
 void dumpDecodedToFile(const Config& config);
 bool compressToZip(const Config& config, const std::string& zipPath);
 
-// One of the compressed texts of a report.
+// A compressed text file of a report.
 class ReportText {
 public:
     ReportText(const Config& config, const ReportFile& file);
@@ -25,7 +25,7 @@ public:
     explicit operator bool() const { return stream_ != nullptr; }
     const char* path() const { return path_.c_str(); }
     void operator()(const char* format, ...) AA_PRINTF(2, 3);
-    i32 close(); // 0 when all of it was written
+    i32 close(); // returns 0 if everything was written
 
 private:
     std::string path_;
@@ -35,9 +35,9 @@ private:
 struct DirectoryEntry {
     std::string name, path;
 };
-// Tells a failure in the caller's name.
+// Prints failures with the caller's name.
 std::optional<std::vector<DirectoryEntry>> listDumpDirectory(const Config& config, const char* caller);
 
-std::string localTimeText(time_t time); // empty when it cannot be formed
+std::string localTimeText(time_t time); // empty if the conversion fails
 
 } // namespace aaallocationtrace

@@ -1,5 +1,5 @@
-// The controller: lets tracing follow its settings after the start-up delay, answers requests, and offers a
-// dump to troubleshooting snapshots.
+// The controller EU. After the start-up delay, it makes tracing follow its settings. It also answers requests
+// and offers a dump to troubleshooting snapshots.
 #include "AaConfigTagLock.h"
 #include "AaFile.h"
 #include "AaFormat.h"
@@ -31,7 +31,7 @@ std::string physicalName(const char* logicalName)
 
 constexpr char dumpPrefix[] = "memdump_";
 
-// Who is killed while a snapshot takes its dump leaves it behind.
+// Removes dumps of processes that were killed during a snapshot.
 void removeDumpsOfTheDead()
 {
     std::error_code error;
@@ -99,11 +99,11 @@ class Controller final : public Eu {
 public:
     constexpr Controller() : Eu(identity) {}
 
-    // Once in a process, from any thread. announcement is printed then.
+    // Call it once in a process, from any thread. It prints the announcement.
     void follow(const std::string& announcement, bool derivesState)
     {
         const AaCancelGuard cancel;
-        const AaConfigTagLock lock; // no setting changes between the first look and the subscription
+        const AaConfigTagLock lock; // settings must not change between the first reading and the subscription
         if (std::exchange(isRegistered_, true))
             return;
         print.inf("%s", announcement.c_str());
@@ -131,7 +131,7 @@ private:
         print.inf("%s: Controller started (CPID: 0x%X; %s)", identity.function,
                   AaSysComSicadGetCpid(address()), role());
         registerDumpFile();
-        if (const AaConfigTagLock lock; isRegistered_ && subscribe()) // the application was faster
+        if (const AaConfigTagLock lock; isRegistered_ && subscribe()) // follow() was called before
             deriveEffectiveState();
         return {{AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),
                  [this](AaMessage& change) {
@@ -186,7 +186,7 @@ private:
                 AaConfigRadUnSubscribeNotifs(key, address());
     }
 
-    // Whether that has happened just now.
+    // Returns true if this call has subscribed.
     bool subscribe()
     {
         if (!address() || std::exchange(isSubscribed_, true))
@@ -218,7 +218,7 @@ private:
         AaMemAdapterDump(AAMEMADAPTER_DUMP_TYPE_ALLOCATIONS, AAMEM_POOL_BDM, &sink);
     }
 
-    bool isRegistered_ = false, isSubscribed_ = false; // under the tag lock
+    bool isRegistered_ = false, isSubscribed_ = false; // guarded by the tag lock
     bool isDelayHandled_ = false;
     Clock::time_point endOfDelay_ = never;
 };

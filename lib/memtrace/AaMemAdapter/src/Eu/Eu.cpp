@@ -80,7 +80,7 @@ void Eu::start()
                   identity_.title, result);
 }
 
-// An EU that has no address yet sees the flag; one that is busy for longer ends by itself later.
+// An EU without an address checks isStopping_ later. A busy EU ends when it is done.
 void Eu::stop()
 {
     isStopping_ = true;
@@ -123,7 +123,7 @@ void Eu::run()
     print.dbg("%s: %s registered to SysCom (CPID: 0x%X, %u)", function, title, cpid, cpid);
     if (!isStopping_)
         serve();
-    else if (const AaMessage request = AaMessage::receive(shutdownPatienceUs)) // it may be on its way
+    else if (const AaMessage request = AaMessage::receive(shutdownPatienceUs)) // it may still arrive
         request.replyWith(AAMEMADAPTER_SHUTDOWN_RESP_MSG, u32(0)).send();
     address_ = 0;
     AaSysComUserDeregister(cpid);
@@ -134,7 +134,7 @@ void Eu::serve()
 {
     AaServer server(print, identity_.function, begin());
     server.onUnknown = [&](AaMessage& message) {
-        if (message.id() != AAMEMADAPTER_SHUTDOWN_REQ_MSG || !isStopping_) // anybody can send it
+        if (message.id() != AAMEMADAPTER_SHUTDOWN_REQ_MSG || !isStopping_) // any program can send it
             return print.err("%s: %s - Received a message with unknown messageId 0x%x", identity_.function,
                              identity_.title, message.id());
         debug("Daemon shutdown requested ...");

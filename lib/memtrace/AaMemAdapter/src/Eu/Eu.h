@@ -1,6 +1,6 @@
-// What the adapter's EUs have in common: an address, the answer to the shutdown request, and sleeping until
-// the next thing is due. Each keeps its own deadlines. An observer of its settings only wakes it, and whoever
-// sends it a tick cannot make it do anything twice.
+// Shared by the adapter's EUs: the address, the answer to the shutdown request, and the wait for the next
+// deadline. Each EU keeps its own deadlines. A change of its settings only wakes it. Extra ticks have no
+// effect.
 #pragma once
 #include "AaSysComServer.h"
 #include "Settings.h"
@@ -24,7 +24,7 @@ public:
     struct Identity {
         const char* name;
         u32 priority;
-        const char* function; // the prints begin with these two
+        const char* function; // prints start with these two
         const char* title;
         TAaSysComMsgId tick;
     };
@@ -33,14 +33,14 @@ public:
     void start();
     void stop();
     void wake() const;
-    TAaSysComSicad address() const { return address_; } // 0 while it does not run
+    TAaSysComSicad address() const { return address_; } // 0 while it doesn't run
     bool isStopping() const { return isStopping_; }
 
 protected:
     ~Eu() = default;
-    virtual std::vector<AaServer::Row> begin() = 0; // the messages it serves; the tick must be among them
-    // After every message and deadline, once the configuration is complete: does what is due and answers when
-    // to look again.
+    virtual std::vector<AaServer::Row> begin() = 0; // returns the messages that it serves, including the tick
+    // Called after every message and deadline, once the configuration is complete. Does what is due and
+    // returns the next deadline.
     virtual Clock::time_point look() = 0;
     virtual void end() {}
 

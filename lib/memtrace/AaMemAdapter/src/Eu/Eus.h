@@ -3,12 +3,12 @@
 
 namespace aamemadapter {
 
-// The daemon's EUs do nothing before its configuration is complete.
+// The daemon's EUs wait until its configuration is complete.
 void markAsMasterEe();
 void startEus();
 void stopEus();
 
-// Lets tracing agree with its settings, unless the start-up delay still runs.
+// Switches tracing according to its settings, unless the start-up delay still runs.
 void deriveStateAgain();
 
 void printTimestampOfLastValidationCycle();

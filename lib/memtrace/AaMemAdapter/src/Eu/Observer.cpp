@@ -1,5 +1,5 @@
-// The runtime observer: on two periods of their own it prints the pools' figures and checks how full they
-// are.
+// The runtime observer. It prints the pools' figures and checks how full the pools are, each with its own
+// period.
 #include "AaFormat.h"
 #include "AaPro.h"
 #include "AaReport.h"
@@ -69,7 +69,7 @@ void checkLimits(u32 threshold)
     }
 }
 
-// Whether it has changed.
+// Returns whether the value has changed.
 bool take(u32& setting, u32 value, const char* tag)
 {
     if (std::exchange(setting, value) == value)
@@ -121,7 +121,7 @@ private:
         return std::min(statistics_.next, fillLevel_.next);
     }
 
-    // An R&D parameter wins at the start; from then on the tags tell what holds.
+    // Copies R&D parameters to their tags at the start. After that, only the tags count.
     static void syncConfigs()
     {
         for (const auto& [tag, key] :

@@ -1,4 +1,4 @@
-// The runtime tracer: validates all traced blocks, a period after it has last done so.
+// The runtime tracer. It validates all traced blocks and then waits for a period.
 #include "AaSysTime.h"
 #include "AaTagValues.h"
 #include "Eu/Eu.h"
@@ -14,7 +14,7 @@ constexpr u32 enableKey = aaRadKey("AaMemAdapterRtTrace");
 constexpr u32 defaultPeriod = 5;
 
 constinit std::atomic<bool> isOn{false};
-constinit std::mutex timeLock; // a leaf, for:
+constinit std::mutex timeLock; // guards the next one; take no other lock while you hold it
 SAaTimeOptimized timestampOfLastValidation;
 
 void noteValidation()

@@ -11,7 +11,7 @@ inline constinit const AaShellLines shellLine{print};
 i32 AaMemAdapterShellMemaCommand(i32 argc, char** argv);
 i32 AaMemAdapterShellMtraceCommand(i32 argc, char** argv);
 
-// The sinks of "mema -d". They tell their failures in the shell.
+// The destinations of "mema -d". They print failures in the shell.
 Sink shellSink();
 Sink zipSink(const char* path);
 Sink gzipSink(const char* path);

@@ -1,4 +1,4 @@
-// The context of a sink is its open archive or stream.
+// The context contains the open archive or stream.
 #include "AaFileGz.h"
 #include "AaFormat.h"
 #include "AaWire.h"
@@ -37,7 +37,7 @@ Sink userSink(const char* path, decltype(Sink::open) open, decltype(Sink::close)
               decltype(Sink::write) write)
 {
     Sink sink{.kind = EAaMemAdapterDumpSink_User, .open = open, .close = close, .write = write};
-    if (strlen(path) < sizeof sink.fileName - 1) // a name that was cut would be another file's
+    if (strlen(path) < sizeof sink.fileName - 1) // a truncated name could be that of another file
         aaCopyText(sink.fileName, path);
     return sink;
 }

@@ -9,7 +9,7 @@
 namespace aamemadapter {
 namespace {
 
-using Words = std::span<const std::string_view>; // each ends with a NUL
+using Words = std::span<const std::string_view>; // each word ends with a NUL
 
 void printHelp(const char* command)
 {
@@ -114,13 +114,13 @@ i32 showStatus()
     return commandDone;
 }
 
-// The controller sees the parameter change and does the rest.
+// Changes the parameter; the controller sees that and switches tracing.
 i32 setStatus(bool on)
 {
     if (bool(AaMemAdapter_AllocTracing_IsEnabled()) == on)
         shellLine("Nothing done: Alloc. Tracing status already is %s", on ? "ON" : "OFF");
     else if (AaConfigRadGetValue(tracingEnableKey) ==
-             on) // so it was at the start, and no change would be told
+             on) // it had this value at the start, so there is no change to report
         deriveStateAgain();
     else if (AaConfigRadSetValue(tracingEnableKey, on) != EAaConfigRet_Ok)
         shellLine("ERROR: Could not set RAD tag for Alloc. Tracing %s!", on ? "enabling" : "disabling");
@@ -169,7 +169,7 @@ void queryOne(i32 poolId)
     printStatus(status);
 }
 
-// Where the words behind "-d" and its pool id send a dump.
+// Returns the destination that the words after "-d" and its pool id select.
 std::optional<Sink> sinkFor(Words words)
 {
     if (words.empty())
@@ -260,7 +260,7 @@ private:
                                         : "Alloc. Tracing only can be switched ON (with mode) or OFF");
     }
 
-    // Nothing, <mode>, mallocToFile <file>, or [aamem | malloc] quar <n>.
+    // words: nothing, <mode>, mallocToFile <file>, or [aamem | malloc] quar <n>.
     i32 switchOn(Words words) const
     {
         const size_t count = words.size();
@@ -293,7 +293,7 @@ private:
         }
         if (length && AaConfigRadSetValue(quarantineLengthKey, u32(*length)) != EAaConfigRet_Ok)
             shellLine("ERROR: Could not set RAD tag for quarantine behavior!");
-        // A tracing that is on follows the length.
+        // If tracing is already on, it uses the new length at once.
         return length && words.empty() && AaMemAdapter_AllocTracing_IsEnabled() ? commandDone
                                                                                 : setStatus(true);
     }

@@ -1,7 +1,7 @@
-// The command "mtrace": the C library's own tracing, in a process that was started with its debug library.
+// The command "mtrace". It uses the C library's own tracing, in a process started with its debug library.
 //
-// muntrace() would clear the stream while other threads print to it. So the tracing never ends once it has
-// begun; while it is off, the stream's descriptor leads to /dev/null.
+// muntrace() would close the stream while other threads write to it. So tracing never ends once it was
+// started; while it is off, the stream's descriptor points to /dev/null.
 #include "AaDescriptor.h"
 #include "AaFile.h"
 #include "AaFormat.h"
@@ -22,7 +22,7 @@ namespace {
 constexpr char outputVariable[] = "MALLOC_TRACE", debugLibrary[] = "libc_malloc_debug.so.0";
 
 bool mtraceStatus;
-int streamDescriptor = -1; // of the C library's trace
+int streamDescriptor = -1; // of the C library's trace stream
 char mapsFileName[240];
 
 void printHelp(const char* command)
@@ -64,7 +64,7 @@ void showStatus()
     shellLine("maps file:     %s", *mapsFileName ? mapsFileName : "NOT YET WRITTEN");
 }
 
-// The stream is the C library's secret, so its first file is one that nobody else has open.
+// The C library hides its stream. To find the descriptor, trace to a file that only the stream has open.
 int beginTrace(const std::string& output)
 {
     const auto inodeOf = [](int descriptor) {
@@ -84,10 +84,10 @@ int beginTrace(const std::string& output)
     return -1;
 }
 
-// The stream holds back 512 bytes. An allocation that fails adds a line which counts for nothing.
+// Fills the stream's buffer of 512 bytes with lines of failed allocations, which don't matter.
 void pushOutTrace()
 {
-    void* (*volatile allocate)(size_t) = malloc; // else the compiler leaves the calls out
+    void* (*volatile allocate)(size_t) = malloc; // otherwise the compiler removes the calls
     for (int line = 0; line < 32; ++line)
         free(allocate(PTRDIFF_MAX));
 }

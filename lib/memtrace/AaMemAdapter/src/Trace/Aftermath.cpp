@@ -43,14 +43,14 @@ std::vector<u8> copyOfMemory(const void* start, size_t size)
 
 void Aftermath::report(const char* headline, bool isWrite, Block block, const RecordCopy& record)
 {
-    // These two reads take no lock.
+    // Allowed here, because these two calls take no lock.
     const u32 before = std::min(AaConfigRadGetValue(aaRadKey("AaMemAdapterBlockDumpPreBytes")), widestMargin);
     const u32 after = std::min(AaConfigRadGetValue(aaRadKey("AaMemAdapterBlockDumpPostBytes")), widestMargin);
     const size_t front = before + (block.isPooled() ? sizeof(SAaMemBlockHeader) : 0);
     try {
         damages_.push_back({headline, isWrite, block.user(), record, before, after,
                             copyOfMemory(block.user() - front, front + record.record.size + after)});
-    } catch (const std::bad_alloc&) { // the record's state still tells it in a dump
+    } catch (const std::bad_alloc&) { // a dump still shows it through the record's state
     }
 }
 
@@ -61,7 +61,7 @@ void Aftermath::handBack(Block block)
             others_.push_back(block);
         else
             first_ = block;
-    } catch (const std::bad_alloc&) { // it stays allocated
+    } catch (const std::bad_alloc&) { // the block stays allocated
     }
 }
 

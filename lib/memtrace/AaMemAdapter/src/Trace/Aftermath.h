@@ -1,5 +1,5 @@
-// What turns up under the trace lock and is done after it: reports, with a copy of the block as it was, and
-// the blocks that go back to their allocator.
+// Collects what is found with the trace lock held and must be done after it: reports, each with a copy of the
+// block, and blocks to return to their allocator.
 #pragma once
 #include "Trace/Records.h"
 
@@ -7,13 +7,13 @@ namespace aamemadapter {
 
 class Aftermath {
 public:
-    // headline names the damage. A write after free has happened since the last validation, whose time is
-    // told.
+    // headline names the damage. isWrite: a write after free; the report then contains the time of the last
+    // validation.
     void report(const char* headline, bool isWrite, Block block, const RecordCopy& record);
     void handBack(Block block);
     void carryOut();
 
-    // Whether the free event of this block is the end of its quarantine, and not its owner's.
+    // Returns true if the quarantine, and not the owner, frees this block.
     static bool isHandingBack(const SAaMemBlockHeader* header);
 
 private:
@@ -28,11 +28,11 @@ private:
     static void raise(const Damage& damage);
 
     std::vector<Damage> damages_;
-    Block first_{}; // most of the time there is no other, and no memory is needed
+    Block first_{}; // usually the only one, so that no memory is needed
     std::vector<Block> others_;
 };
 
-// Where the adapter itself cannot be sure that the memory is there; what is not stays 0.
+// Copies memory that may not be mapped. Missing parts are 0.
 std::vector<u8> copyOfMemory(const void* start, size_t size);
 
 } // namespace aamemadapter

@@ -1,5 +1,5 @@
-// The lines are written from inside malloc, where the file service and the time service could wait for a lock
-// that the caller holds. So they go to a plain descriptor, in the time zone that held at the opening.
+// The lines are written inside malloc. The file service and the time service could wait there for a lock that
+// the caller holds. So use a plain descriptor, and the time zone at the time of opening.
 #include "Trace/HeapLog.h"
 #include "AaDescriptor.h"
 #include "AaNativePath.h"
@@ -15,7 +15,7 @@ namespace {
 char fileName[sizeof(Sink::fileName)] = "";
 constinit std::atomic<i32> zoneMinutes{0};
 
-constinit std::mutex fileLock; // a leaf, for these two:
+constinit std::mutex fileLock; // guards the next two; take no other lock while you hold it
 int file = -1;
 bool hasLostLines = false;
 

@@ -5,12 +5,12 @@
 
 namespace aamemadapter {
 
-// These three are called under the tag lock. The name holds from the next opening on.
+// Call these three with the tag lock held. A new name is used from the next opening on.
 void setHeapLogName(const char* path);
 void openHeapLog();
 void closeHeapLog();
 
-// A free has no size.
+// For a free, size is empty.
 void logHeapEvent(Block block, std::optional<size_t> size);
 
 } // namespace aamemadapter

@@ -24,7 +24,7 @@ u32 initBacktrace()
     skippedFrames = ownFrames + extraSkip;
     wantedFrames = std::min(ownFrames + extraSkip + depth, mostFrames);
     void* frame;
-    backtrace(&frame, 1); // the first one loads a library, which must not happen inside malloc
+    backtrace(&frame, 1); // the first call loads a library, which must not happen inside malloc
     return depth;
 }
 

@@ -1,5 +1,5 @@
-// Who did something to a block, when and where. All of this may run inside malloc, under any lock of the C
-// library: it takes no lock and no memory.
+// Which EU allocated or freed a block, when and where. All functions may run inside malloc, with any lock of
+// the C library held: they take no lock and allocate no memory.
 #pragma once
 #include "AaBase.h"
 #include <array>
@@ -18,22 +18,22 @@ struct EuInfo {
 struct Origin {
     EuInfo eu;
     u32 time = 0;                         // seconds since 1970
-    std::array<u64, mostFrames> frames{}; // up to the first 0
+    std::array<u64, mostFrames> frames{}; // ends with the first 0
 };
 
-// Reads depth and skip count from their R&D parameters; the result is the depth.
+// Reads the depth and the number of skipped frames from their R&D parameters. Returns the depth.
 u32 initBacktrace();
-// Leaves out the four innermost frames, its own among them, and as many more as is configured.
+// Skips the four innermost frames, including its own, and as many more as configured.
 Origin captureOrigin();
 
-// "[<address>]<-" for as many frames as fit.
+// Writes "[<address>]<-" for each frame that fits.
 void makeBacktraceString(std::span<char> text, const Origin& origin);
-// Logs the callers with their names, a line for each, as a crash report does.
+// Logs the callers with their names, one line each, like a crash report.
 void printCallers(const char* what, const Origin& origin);
-// "<day>.<month> <hour>:<minute>:<second>"
+// Returns "<day>.<month> <hour>:<minute>:<second>".
 std::array<char, 32> timeText(u32 time, i32 zoneMinutes);
 
-// While one exists, what the thread allocates is not traced.
+// While it exists, the thread's allocations are not traced.
 class Untraced {
 public:
     Untraced() { ++depth_; }
@@ -45,7 +45,7 @@ private:
     static inline constinit thread_local u32 depth_ = 0;
 };
 
-// Stands behind a call whose caller must keep its frame, so that the skipped frames are always the same.
+// Put it after a call to keep the caller's frame, so that the number of skipped frames is always the same.
 inline void keepFrame()
 {
     asm volatile("");

@@ -1,5 +1,5 @@
-// Freed blocks wait in a ring, filled with a pattern that a later write disturbs. A damaged one moves on to
-// the permanent ring, if there is one, and is never given back. Used under the trace lock.
+// Keeps freed blocks in a ring, filled with a pattern that shows later writes. A damaged block moves to the
+// permanent ring, if there is one, and is never returned. Call everything with the trace lock held.
 #pragma once
 #include "Trace/Aftermath.h"
 
@@ -7,15 +7,15 @@ namespace aamemadapter {
 
 class Quarantine {
 public:
-    Quarantine() = default;           // takes no block
-    static Quarantine fromSettings(); // prints them
+    Quarantine() = default;           // a quarantine that takes no blocks
+    static Quarantine fromSettings(); // also prints the settings
 
     bool takes(u64 size) const;
-    // The record has the origin of the free already.
+    // The record must already contain the origin of the free.
     void put(Records& records, Record& record, Aftermath& aftermath);
-    // Any record may be given.
+    // Ignores records that are not in quarantine.
     void check(Records& records, Record& record, Aftermath& aftermath);
-    // Hands back the waiting blocks of a pool, or all; their records are the caller's to release.
+    // Returns the waiting blocks of a pool, or all, to their allocator. The caller releases their records.
     void empty(Mode mode, i32 poolId, Aftermath& aftermath);
 
 private:
@@ -23,7 +23,7 @@ private:
     public:
         bool allocate(u32 length);
         explicit operator bool() const { return length_ != 0; }
-        // The entry whose turn it is: empty, or the oldest.
+        // Returns the next entry to use: an empty one, or the oldest.
         void*& advance();
         std::span<void*> entries() { return {blocks_.get(), fill_}; }
 

@@ -4,7 +4,7 @@
 
 namespace aamemadapter {
 namespace {
-// How many records a trace pool of a given size holds is part of its configuration: it is charged with a
+// These sizes determine how many records fit a trace pool of the configured size: each pool is charged with a
 // head, and each record with its links.
 constexpr size_t poolHead = 56, slotLinks = 16;
 constexpr u32 pooledRecordWords = 5, heapRecordWords = 7;
@@ -52,7 +52,7 @@ size_t Records::extend()
             areas_[uintptr_t(area)] = size - size % slotSize();
             unused_ = {area, size};
             return size;
-        } catch (const std::bad_alloc&) { // a smaller one may be had
+        } catch (const std::bad_alloc&) { // try a smaller one
         }
     }
     return 0;
@@ -90,7 +90,7 @@ void Records::release(Record& record)
     (record.newer ? record.newer->older : newest_) = record.older;
     (record.older ? record.older->newer : oldest_) = record.newer;
     removeEu(record.eu);
-    blockOf(record).traceField() = 0; // from here on the block's owner frees it without the lock
+    blockOf(record).traceField() = 0; // from now on, the owner frees the block without the lock
     record = {.older = std::exchange(firstFree_, &record)};
 }
 

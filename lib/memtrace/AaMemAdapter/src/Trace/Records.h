@@ -1,5 +1,5 @@
-// The trace records, in slots of memory that was set aside at the start, listed from the newest to the
-// oldest. A block names its record in a field of its own. All of it is used under the trace lock.
+// The trace records, in memory that was allocated at the start, linked from the newest to the oldest. Each
+// block has a field that refers to its record. Call everything with the trace lock held.
 #pragma once
 #include "AaMem.h"
 #include "Settings.h"
@@ -17,7 +17,7 @@ enum EAaMemAdapterQuarantineState : i32 {
     EAaMemAdapterQuarantineState_PermanentCorrupted = -9999
 };
 
-// A block of pooled memory by its header, or one of the wrapper by its trace slot.
+// A block: start is the header of a pooled block, or the trace slot of a wrapper's block.
 struct Block {
     void* start;
     Mode mode;
@@ -28,7 +28,7 @@ struct Block {
     {
         return static_cast<u8*>(start) + (isPooled() ? sizeof(SAaMemBlockHeader) : sizeof(u64));
     }
-    // Atomic: a free looks at it before it takes the lock.
+    // Atomic, because a free reads it before it takes the lock.
     std::atomic_ref<u64> traceField() const
     {
         return std::atomic_ref(isPooled() ? header()->reserved : *static_cast<u64*>(start));
@@ -40,11 +40,11 @@ struct Record {
     Record *newer, *older;
     u64 size;
     const char* file;
-    i32 lineOrState; // an EAaMemAdapterQuarantineState once the block is freed
+    i32 lineOrState; // an EAaMemAdapterQuarantineState after the free
     i32 poolId;
     u32 time;
-    u32 eu; // its place in the EU table
-    // The frames follow.
+    u32 eu; // index in the EU table
+    // The frames follow in memory.
 
     bool isPermanent() const
     {
@@ -58,7 +58,7 @@ struct Record {
     }
 };
 
-// A record as it can be used without the lock.
+// A copy of a record that can be used without the lock.
 struct RecordCopy {
     Record record;
     Origin origin;
@@ -66,35 +66,35 @@ struct RecordCopy {
 
 class Records {
 public:
-    // The place of a walk that lets go of the lock in between; it moves on when its record is released.
+    // The position of a walk that releases the lock in between. If its record is released, it moves on.
     struct Cursor {
         Record* record = nullptr;
         Cursor* next = nullptr;
     };
 
-    // Forgets all before. Without memory no record is to be had.
+    // Deletes all records. Without memory, there can be none.
     void setUp(Mode mode, std::span<u8> memory, u32 depth);
     Mode mode() const { return mode_; }
     u32 depth() const { return depth_; }
     u32 recordSize() const;
-    u32 recordCount() const; // in the memory that was set aside
+    u32 recordCount() const; // in the memory allocated at the start
 
     bool isFull() const { return !firstFree_ && unused_.size() < slotSize(); }
-    size_t extend(); // the bytes added; 0 without memory
+    size_t extend(); // returns the added bytes; 0: no memory
     u32 extensionCount() const { return u32(extensions_.size()); }
 
-    Record& add(void* block, u64 size, const Origin& origin); // unless it is full
+    Record& add(void* block, u64 size, const Origin& origin); // call it only if isFull() is false
     void release(Record& record);
     void setOrigin(Record& record, const Origin& origin);
 
-    // None for an untraced block, also when its field is damaged or was written by another process.
+    // Returns NULL for an untraced block, also if its field is damaged or was written by another process.
     Record* of(void* block) const;
     Block blockOf(const Record& record) const { return {record.block, mode_}; }
     RecordCopy copy(const Record& record) const;
     Record* newest() const { return newest_; }
     Record* oldest() const { return oldest_; }
 
-    void attach(Cursor& cursor); // at the newest record
+    void attach(Cursor& cursor); // starts at the newest record
     void detach(Cursor& cursor);
 
 private:
@@ -111,7 +111,7 @@ private:
 
     Mode mode_ = Mode::Off;
     u32 depth_ = 0;
-    std::span<u8> memory_, unused_; // slots are cut off as they are needed, so that idle pages stay untouched
+    std::span<u8> memory_, unused_; // slots are taken when needed, so that unused pages stay untouched
     std::vector<std::unique_ptr<u8[]>> extensions_;
     std::map<uintptr_t, size_t, std::greater<>> areas_; // start and size
     Record *newest_ = nullptr, *oldest_ = nullptr, *firstFree_ = nullptr;

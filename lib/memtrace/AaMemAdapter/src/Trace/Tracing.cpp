@@ -12,14 +12,14 @@ namespace {
 
 constexpr u32 defaultPoolSize = 1200320;
 
-// The wrapper calls before any constructor has run.
-constinit std::atomic<Mode> tracingMode{Mode::Off}; // changes under the lock, to Off when no record is left
+// These need no constructor, because the wrapper calls before any constructor has run.
+constinit std::atomic<Mode> tracingMode{Mode::Off}; // changed with the lock held; Off: no records
 constinit std::atomic<bool> running{false};
-constinit std::mutex traceLock; // no cancellation point is reached under it
+constinit std::mutex traceLock; // no cancellation point while it is held
 constinit TraceState* state = nullptr;
 constinit thread_local pid_t forkingProcess = 0;
 
-// The lock may be held by a thread that the child does not have.
+// Takes no lock, because a thread that the child doesn't have may hold it.
 void endInChild()
 {
     tracingMode = Mode::Off;
@@ -60,12 +60,12 @@ const char* baseName(const char* file)
     return file ? file + (std::string_view(file).find_last_of("\\/") + 1) : nullptr;
 }
 
-// Whether the block stays in the quarantine. Inline: see keepFrame.
+// Returns whether the block stays in the quarantine. Inline: see keepFrame.
 [[gnu::always_inline]] inline bool freeTraced(Block block)
 {
     const Untraced untraced;
     Aftermath aftermath;
-    // The backtrace is taken between two turns of the lock, and only where it is needed.
+    // Takes the backtrace without the lock, and only if it is needed; then it starts again.
     for (std::optional<Origin> origin;; origin = captureOrigin()) {
         const LockedState locked;
         Record* record = tracingMode == block.mode ? locked->records.of(block.start) : nullptr;
@@ -85,7 +85,7 @@ const char* baseName(const char* file)
     return true;
 }
 
-// When the records run out, the oldest block loses its own.
+// If there is no free record, the oldest block loses its record.
 [[gnu::noinline]] void heapBlockAllocated(void* block, size_t size)
 {
     const Untraced untraced;
@@ -190,7 +190,7 @@ void beginTracing(Mode mode)
         locked->records.setUp(mode, locked->memory, depth);
         std::swap(locked->quarantine, quarantine);
         for (auto& [id, pool] : locked->pools)
-            pool.activeBlocks = 0; // frees were not seen meanwhile
+            pool.activeBlocks = 0; // frees were not seen while tracing was off
         recordSize = locked->records.recordSize();
         recordCount = locked->records.recordCount();
         tracingMode = mode;
@@ -283,7 +283,7 @@ void cleanupPool(i32 poolId)
     if (const LockedState locked; tracingMode == Mode::AaMem) {
         const Record* record = locked->records.of(event.header);
         const auto pool = locked->pools.find(i32(event.pool->poolId));
-        // In a traced pool a block without a record is older than the count.
+        // In a traced pool, a block without a record was allocated before the count started.
         const bool wasCounted = record ? !record->isQuarantined() : event.pool->handler.kind == 0;
         if (wasCounted && pool != locked->pools.end() && pool->second.activeBlocks != 0)
             --pool->second.activeBlocks;

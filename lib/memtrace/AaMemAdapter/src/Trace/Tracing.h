@@ -1,5 +1,5 @@
-// The adapter's state in this process, and the trace lock that guards it. Every traced allocation takes that
-// lock under whatever its caller holds, so nothing is printed, written or reported under it.
+// The adapter's state in this process, and the trace lock that guards it. Every traced allocation takes this
+// lock, and its caller may hold any other. So print, write and report nothing with the lock held.
 #pragma once
 #include "Trace/Quarantine.h"
 
@@ -7,16 +7,16 @@ namespace aamemadapter {
 
 struct PoolInfo {
     bool isAttached = false;
-    u64 activeBlocks = 0; // as far as tracing has seen them
+    u64 activeBlocks = 0; // only those that tracing has seen
     u64 highWaterMark = 0;
 };
 
 struct TraceState {
-    std::span<u8> memory; // set aside for records
+    std::span<u8> memory; // memory for records
     Records records;
     Quarantine quarantine;
     std::map<i32, PoolInfo> pools;
-    u32 heapDumps = 0; // under way; heap blocks are not traced meanwhile
+    u32 heapDumps = 0; // running dumps; heap blocks are not traced meanwhile
 };
 
 class LockedState {
@@ -30,21 +30,21 @@ private:
     Untraced untraced_;
 };
 
-// From the EE's start to its stop, and never in a forked child. The state outlives the stop.
+// True from the EE's start to its stop, and never in a forked child. The state is kept after the stop.
 bool isRunning();
 void startTracePool();
 void stopTracePool();
 
 Mode activeMode();
-// One at a time, and in turn.
+// Call them alternately, and never at the same time.
 void beginTracing(Mode mode);
 void endTracing();
-// As its settings are now. What waits in the old one goes back.
+// Creates the quarantine again from its settings. Blocks in the old one are returned.
 void renewQuarantine();
-// The blocks of a pool that is going away are traced no longer.
+// Ends the tracing of a pool that is being deleted.
 void cleanupPool(i32 poolId);
 
-// The events of pooled memory. True: the block is kept out of its pool.
+// Handle the events of pooled memory. pooledBlockFreed returns true if the block must not return to its pool.
 void pooledBlockAllocated(const SAaMemEvent& event);
 bool pooledBlockFreed(const SAaMemEvent& event);
 

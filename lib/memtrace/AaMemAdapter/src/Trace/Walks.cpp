@@ -12,14 +12,14 @@ namespace {
 
 constexpr u32 dumpStep = 64, defaultValidationStep = 5000;
 
-// From the newest record to the oldest. Those that come meanwhile are not met; switching off ends it.
+// Walks from the newest record to the oldest, without those added meanwhile. Ends if tracing is switched off.
 class Walk {
 public:
     explicit Walk(i32 poolId) : poolId_(poolId) { LockedState()->records.attach(cursor_); }
     ~Walk() { LockedState()->records.detach(cursor_); }
     Walk(const Walk&) = delete;
 
-    // Checks the quarantine for the next records and shows them to visit, under the lock. False at the end.
+    // Checks the quarantine for the next records and calls visit for them, under the lock. False at the end.
     template <class Visit>
     bool step(u32 count, Visit visit)
     {
@@ -71,7 +71,7 @@ void writeRecord(Sink& sink, Mode mode, const RecordCopy& copy)
         timeText(origin.time, AaSysTimeTimezoneGetOffset()).data(), makeInfoString(record).c_str(), frames);
 }
 
-// How many there were.
+// Returns the number of records.
 int writeRecords(Sink& sink, Mode mode, i32 poolId)
 {
     std::vector<RecordCopy> copies;
@@ -148,7 +148,7 @@ std::optional<InvalidBlock> checkIfBlockIsCorrupted(const Records& records, cons
     if (AaMemSysGetPrivPoolHndlr(header->poolId, &pool) != EAaMemRet_Ok)
         return InvalidBlock{false, {}, copyOfMemory(header, sizeof *header)};
     const SAaMemPoolHandler& handler = pool->handler;
-    // The pool's own check believes the size.
+    // Compare the size first, because the pool's own check trusts it.
     if (header->endMark == AAMEM_BLOCK_END_MARK && header->size == record.size &&
         (!handler.validityCheck || handler.validityCheck(handler.opaque, header) == EAaMemRet_Ok))
         return {};
@@ -169,7 +169,7 @@ std::optional<InvalidBlock> checkIfBlockIsCorrupted(const Records& records, cons
         __FILE_NAME__, __LINE__);
 }
 
-// False at the end.
+// Returns false at the end.
 bool validateStep(Sink& sink, Walk& walk, u32 count)
 {
     std::optional<InvalidBlock> invalid;
