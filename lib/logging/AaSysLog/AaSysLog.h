@@ -1,5 +1,5 @@
-/* Printing, log domains and feature ring buffers. A print never fails towards its caller and may be made from
-   any thread, at any time: before any other service is up, in a signal handler, at exit. */
+/* Prints, log domains and feature ring buffers. Every thread may print at any time: before any other service
+   is up, in a signal handler, at exit. The print calls report no errors to the caller. */
 #ifndef AA_SYSLOG_H
 #define AA_SYSLOG_H
 
@@ -15,7 +15,7 @@ typedef enum EAaSysLogSeverityLevel {
     EAaSysLogSeverityLevel_Wrn = 3,
     EAaSysLogSeverityLevel_Err = 4,
     EAaSysLogSeverityLevel_Vip = 5,
-    EAaSysLogSeverityLevel_Off = 6 /* as a filter level only: nothing passes */
+    EAaSysLogSeverityLevel_Off = 6 /* for filters only: no print passes */
 } EAaSysLogSeverityLevel;
 
 typedef enum EAaSysLogSystemSeverity {
@@ -23,27 +23,27 @@ typedef enum EAaSysLogSystemSeverity {
     EAaSysLogSystemSeverity_Err = 1
 } EAaSysLogSystemSeverity;
 
-/* Log domains: 0 is "DEFAULT", 11 the system's own, 12 collects while a snapshot is taken. */
+/* Log domains: 0 is "DEFAULT", 11 belongs to the system, 12 takes the prints while a snapshot is taken. */
 #define AASYSLOG_DOMAIN_COUNT 33
 #define AASYSLOG_DOMAIN_DEFAULT 0
 #define AASYSLOG_DOMAIN_SYSTEM 11
 #define AASYSLOG_DOMAIN_SNAPSHOT 12
 #define AASYSLOG_MAX_DOMAIN_NAME_LENGTH 30 /* with its NUL */
 
-/* Prints under a feature id: the key of the feature's own R&D parameter, whose domain and name begin the
- * text. */
+/* Prints with a feature id: the key of the feature's R&D parameter. The text begins with this parameter's
+   domain and name. */
 AA_API void AaSysLogPrintE(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
 AA_API void AaSysLogVPrintE(u32 severity, u32 featureId, const char* format, va_list arguments)
     AA_PRINTF(3, 0);
-/* The same, giving up after timeout ms when the log is locked. */
+/* The same, but the print is dropped if the log stays locked for timeout ms. */
 AA_API void AaSysLogPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format, ...)
     AA_PRINTF(4, 5);
 AA_API void AaSysLogVPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format,
                                va_list arguments) AA_PRINTF(4, 0);
-/* For code that runs inside a print: kept up to five levels deep, where other prints are dropped. */
+/* For code that a print itself calls, where all other prints are dropped. Works up to five levels deep. */
 AA_API void AaSysLogPrintInternal(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
-/* Kept when severity >= the low half of the feature's R&D value; priority replaces the severity's own (1 to
- * 3). */
+/* Keeps the print when severity >= the low half of the feature's R&D value. priority (1 to 3) replaces the
+   one that belongs to the severity. */
 AA_API void AaSysLogPrintL(u32 severity, u32 featureId, u32 priority, const char* format, ...)
     AA_PRINTF(4, 5);
 AA_API void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const char* format, va_list arguments)
@@ -52,43 +52,43 @@ AA_API void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const cha
 AA_API void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, ...) AA_PRINTF(4, 5);
 /* A debug print is kept when the feature's R&D value has a bit of mask. */
 AA_API void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...) AA_PRINTF(4, 5);
-/* Also to the Linux system log, as ident. */
+/* Also writes the print to the Linux system log, under the name ident. */
 AA_API void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)
     AA_PRINTF(4, 5);
 
-/* Prints without a feature. */
+/* Prints without a feature id. */
 AA_API void AaSysLogPrint(u32 severity, const char* format, ...) AA_PRINTF(2, 3);
 AA_API void AaSysLogVPrint(u32 severity, const char* format, va_list arguments) AA_PRINTF(2, 0);
 AA_API void AaSysLogPrintD(u32 severity, i32 line, const char* file, const char* format, ...) AA_PRINTF(4, 5);
-/* The text, then size bytes from address in hexadecimal, 16 to a print. */
+/* Prints the text, then size bytes from address in hexadecimal, 16 bytes in each print. */
 AA_API void AaSysLogPrintHD(u32 severity, const void* address, u32 size, const char* format, ...)
     AA_PRINTF(4, 5);
-/* The text with up to two hexadecimal values; count -1 prints value2 alone. Nothing is formatted. */
+/* Prints text, which is no format string, and up to two hexadecimal values; count -1 prints only value2. */
 AA_API void AaSysLogPrintPmax2(u32 severity, const char* text, i32 count, u32 value1, u32 value2);
-/* A ready text of length bytes. */
+/* Prints length bytes of text as they are. */
 AA_API void AaSysLogPrintP0(u32 severity, const char* text, u32 length);
 AA_API void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length);
 AA_API void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
                                        const char* text, u32 length);
 
-/* Through a message to the logging service, never through the log's memory. */
+/* Sends the print to the logging service as a message, without using the log's memory. */
 AA_API void AaSysLogPrintI(u32 severity, const char* format, ...) AA_PRINTF(2, 3);
-/* One line of the feature's SYSTEM log on the master node; severity is an EAaSysLogSystemSeverity.
-   While the message pool is down to its reserve, the line goes to the process's own log instead. */
+/* Writes a line into the feature's SYSTEM log on the master node; severity is an EAaSysLogSystemSeverity.
+   While only the reserve of the message pool is left, the line goes into the process's own log instead. */
 AA_API void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
 
 AA_API u32 AaSysLogGetInputLevel(void);
-AA_API u32 AaSysLogGetLogUtilization(void); /* percent of the current domain's log; 0 before there is one */
+AA_API u32 AaSysLogGetLogUtilization(void); /* percent of the current domain's log; 0 if there is none yet */
 AA_API i32 AaSysLogGetLogDomainUtilization(u32 logDomain); /* -1: no such log */
 AA_API void AaSysLogFreezeRuntimeLog(void);
 AA_API void AaSysLogUnfreezeRuntimeLog(void);
 AA_API char* AaSysLogGetLogFolder(void); /* volume path of the log folder; the caller calls free */
 
 /* Log domains. */
-/* 0 registered, 1 was registered before, 2 quota exceeded, 3 too small, 4 invalid or reserved id. */
+/* Returns 0 registered, 1 already registered, 2 quota exceeded, 3 too small, 4 invalid or reserved id. */
 AA_API u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize,
                                         u32 runtimeLogSize);
-/* 0 the process now prints into the domain, 1 not registered, 2 it did so already. */
+/* Returns 0 the process now prints into the domain, 1 not registered, 2 it already did. */
 AA_API u32 AaSysLogSetLogDomain(u32 domainId);
 AA_API u32 AaSysLogGetLogDomainId(void);
 AA_API const char* AaSysLogGetLogDomainName(u32 domainId);
@@ -100,40 +100,41 @@ AA_API u32 AaSysLogIsDomainRegisteredInCe(u32 domainId);
 AA_API u32 AaSysLogIsDomainRegisteredInEe(u32 domainId);
 AA_API u32 AaSysLogGetNumberOfRegisteredDomains(void);
 AA_API i32 AaSysLogGetLogDomainLoadLevel(u32 domainId); /* 1 to 4, -1: no such log */
-AA_API u32 AaSysLogGetLogLoadLevel(void);               /* 0 before there is a log */
+AA_API u32 AaSysLogGetLogLoadLevel(void);               /* 0 if there is no log yet */
 AA_API bool AaSysLogIsPrintAllowed(u32 severity, u32 priority);
 AA_API void AaSysLogEnableEuNamePrinting(void);
 AA_API void AaSysLogDisableEuNamePrinting(void);
 AA_API u32 AaSysLogIsEuNamePrintingEnabled(void);
 
-/* The one output device of the limited print mode. */
+/* The only output device of the limited print mode. */
 typedef struct SAaSysLogDevice {
     char name[128];
     u32 allDomains;
     u32 countsAsRemote;
-    u32 domain;                 /* the one it takes when allDomains is 0 */
-    i32 (*open)(void* context); /* has to be there, and is not called */
+    u32 domain;                 /* the log domain whose prints it takes when allDomains is 0 */
+    i32 (*open)(void* context); /* must be set, but is never called */
     i32 (*close)(void* context);
     i32 (*write)(void* context, u32 length,
-                 const char* data); /* bytes taken, -1 closed itself, -2 device failed */
+                 const char* data); /* returns the bytes taken, -1 closed itself, -2 failed */
     void* context;
 } SAaSysLogDevice;
 
-/* 0, -1 when there is one already, -2 when a function is missing. */
+/* Returns 0, -1 when a device is already registered, -2 when a function is missing. */
 AA_API i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device);
 AA_API i32 AaSysLogSystemUnregisterDevice(const char* name);
 AA_API bool AaSysLogSystemIsRegisteredDevice(const char* name);
 
-/* SYSTEM log of a feature on the master node: 0 done (or sent, without waiting), 2 invalid, 4 no answer, 5 no
-   master node yet, else the master's status. Unsafe neither waits nor asks for the master node. */
+/* Registers a feature's SYSTEM log on the master node. Returns 0 done (or sent, if waitForResponse is 0), 2
+   invalid, 4 no answer, 5 no master node yet, otherwise the master's status. The "Unsafe" call neither waits
+   for the answer nor asks for the master node. */
 AA_API u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
                                                u32 waitForResponse);
 AA_API u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize,
                                                      u32 logCount);
 
-/* Feature ring buffers: the latest prints of a feature, also those that never reach the log. An ERR print
-   calls onError, or copies the buffer into the log when that is NULL. 0 done, 1 the feature has one (a dump:
-   has none), 2 failed. A buffer has at least 512 bytes. */
+/* A feature ring buffer keeps the latest prints of a feature, even those that never reach the log. An ERR
+   print calls onError, or copies the buffer into the log if onError is NULL. The calls return 0 done, 1 the
+   feature already has a buffer (when dumping: has none), 2 failed. A buffer has at least 512 bytes. */
 typedef void (*TAaSysLogErrorCallback)(void);
 AA_API u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
                                       TAaSysLogErrorCallback onError);
@@ -144,14 +145,15 @@ AA_API void AaSysLogUnRegisterRingBuffer(u32 featureId);
 AA_API u32 AaSysLogDumpRingBufferToFile(u32 featureId, const char* fileName);
 AA_API u32 AaSysLogDumpRingBufferToLog(u32 featureId);
 
-/* Where the process's prints go. Start and stop choose; limited mode is entered by this call only. */
+/* These choose where the process's prints go. The service's start and stop
+   call them as needed, but never select limited mode. */
 AA_API void AaSysLogChangeModeToNormal(void);
 AA_API void AaSysLogChangeModeToLimited(void);
 AA_API void AaSysLogChangeModeToUnbuffered(void);
 AA_API void AaSysLogChangeModeToLinuxOutputMode(void);
 AA_API void AaSysLogChangeModeToShutdown(void);
 
-/* Start and stop, called by the start-up service only. */
+/* Start and stop. Only the start-up service calls these. */
 AA_API void AaSysLogInitCeEarly(void);
 AA_API void AaSysLogInitEeEarly(void);
 AA_API void AaSysLogInitCe(void);
@@ -160,7 +162,7 @@ AA_API void AaSysLogUninitCe(void);
 AA_API void AaSysLogUninitEe(void);
 AA_API void AaSysLogAddShellCommands(void);
 
-/* Obsolete: they print an error and return 1. */
+/* Obsolete: these print an error and return 1. */
 AA_API u32 AaSysLogConfigure(void);
 AA_API u32 AaSysLogRegisterDevice(const void* device, i32 mode);
 AA_API u32 AaSysLogUnregisterDevice(const void* device);

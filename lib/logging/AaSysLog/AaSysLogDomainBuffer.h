@@ -1,4 +1,4 @@
-/* The memory of the log domains, for programs that read it or feed it from outside. */
+/* The memory of the log domains, for programs that read it or write prints into it. */
 #ifndef AA_SYSLOG_DOMAIN_BUFFER_H
 #define AA_SYSLOG_DOMAIN_BUFFER_H
 
@@ -8,10 +8,11 @@ typedef struct SAaSysLogBuffer SAaSysLogBuffer;
 
 /* The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered. */
 AA_API SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
-/* Tells the version of the prints in the current domain; 0 before there is one. */
+/* The size of a stored print's head in the current domain, which shows the version; 0 if there is no domain
+   yet. */
 AA_API u32 AaSysLogGetStorageObjectSize(void);
-/* Registers a domain with the sizes of two tags, both of which must be set; false when it is not there
- * afterwards. */
+/* Registers a domain with the sizes that two tags hold; both must be set. Returns false if the domain is not
+   registered afterwards. */
 AA_API bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName,
                                                  const char* startupSizeTag, const char* runtimeSizeTag);
 /* 1 from a domain's registration until its startup log is open. */

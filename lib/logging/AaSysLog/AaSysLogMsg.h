@@ -1,5 +1,5 @@
-/* Messages of the logging service. They go to its address: CPID 0x601 of a node. Words are in host order with
-   payload format 0; byte arrays begin with the most significant byte. */
+/* Messages of the logging service. Its address is CPID 0x601 of a node. Words are in host order with payload
+   format 0; byte arrays begin with the most significant byte. */
 #ifndef AA_SYSLOG_MSG_H
 #define AA_SYSLOG_MSG_H
 
@@ -37,8 +37,8 @@ enum EAaSysLogMessage {
     AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG = 0x112F, /* request id */
     AASYSLOG_SUBSTRING_SEARCH_RESP_MSG = 0x1130,           /* status, request id */
     AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG = 0x1131,      /* client id */
-    AASYSLOG_RUNTIME_FREEZE_REQ_MSG = 0x1147,              /* 4 bytes that say nothing */
-    AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG = 0x1148,            /* the same */
+    AASYSLOG_RUNTIME_FREEZE_REQ_MSG = 0x1147,              /* 4 unused bytes */
+    AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG = 0x1148,            /* 4 unused bytes */
     AASYSLOG_DEVICE_READY_IND_MSG = 0x1176,                /* EAaSysLogDeviceId */
     AASYSLOG_SYSTEM_TEXT_IND_MSG = 0x11EE,                 /* one ready print text */
     AASYSLOG_SYSTEM_TIME_WINDOW_TIMEOUT_IND_MSG = 0x133B,
@@ -50,7 +50,7 @@ enum EAaSysLogMessage {
     AASYSLOG_HL_NOTIF_MSG = 0x1F23 /* SAaSysLogHlNotif, on the message broker */
 };
 
-/* From the service to itself. */
+/* Messages that the service sends to itself. */
 enum EAaSysLogOwnMessage {
     SYSCOM_FULLY_READY_IND_MSG = 0x0C51,
     FILE_SYSTEM_READY_IND_MSG = 0x0C54,
@@ -63,7 +63,7 @@ enum EAaSysLogOwnMessage {
     CE_NAME_CHANGED_IND_MSG = 0x1096
 };
 
-/* What output waits for. */
+/* What must be ready before output begins. */
 typedef enum EAaSysLogDeviceId {
     SYSLOG_DEVICE_ID_FILE = 1,
     SYSLOG_DEVICE_ID_UDP = 2,
@@ -108,9 +108,9 @@ typedef struct SAaSysLogFilterAddResp {
 } SAaSysLogFilterAddResp;
 
 typedef struct SAaSysLogRuntimeLogReq {
-    u32 fileSize;          /* 0 everything, else bytes of the newest lines of each domain */
+    u32 fileSize;          /* 0 everything, otherwise the size in bytes of each domain's newest lines */
     char fileName[240];    /* empty: the default name */
-    u32 logDomainCoverage; /* 1 all domains, 0 the one below */
+    u32 logDomainCoverage; /* 1 all domains, 0 only logSwDomain */
     u32 logSwDomain;
 } SAaSysLogRuntimeLogReq;
 
@@ -119,7 +119,7 @@ typedef struct SAaSysLogPrintInd {
     u32 euId;
     u32 logDomain;
     u32 severity;
-    char text[4]; /* the maximum print length and 4 bytes of room, ended by a NUL */
+    char text[4]; /* longer in the message: the maximum print length and 4 bytes; ends in a NUL */
 } SAaSysLogPrintInd;
 
 typedef struct SAaSysLogStartupTimeoutInd {
@@ -128,7 +128,7 @@ typedef struct SAaSysLogStartupTimeoutInd {
 } SAaSysLogStartupTimeoutInd;
 
 typedef struct AaSysLogRemoteSyslogStartReq {
-    u32 logFormat; /* 1 the lines as they are, 2 RFC 5424 */
+    u32 logFormat; /* 1 unchanged lines, 2 RFC 5424 */
     char destinationAddress[48];
     u32 destinationPort;
     u32 korvaId;
@@ -139,7 +139,7 @@ typedef struct AaSysLogRemoteSyslogStartReq {
 typedef struct SAaSysLogPrintLz4DumpInd { /* both sizes big-endian */
     u32 uncompressedSize;
     u32 compressedSize;
-    u8 data[4]; /* compressedSize bytes and 3 more */
+    u8 data[4]; /* longer in the message: compressedSize and 3 bytes */
 } SAaSysLogPrintLz4DumpInd;
 
 typedef struct SAaSysLogSystemFeatureReq {
@@ -154,7 +154,7 @@ typedef struct SAaSysLogSystemFeatureReq {
 typedef struct SAaSysLogSystemPrintInd {
     u32 severity; /* EAaSysLogSystemSeverity */
     u32 featureId;
-    char line[4]; /* the rest of the payload, ended by a NUL */
+    char line[4]; /* longer in the message: the rest of the payload; ends in a NUL */
 } SAaSysLogSystemPrintInd;
 
 typedef struct SAaSysLogHlNotif {

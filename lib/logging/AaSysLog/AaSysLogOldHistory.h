@@ -1,5 +1,5 @@
-/* A log domain's history in the form that earlier versions of the software have. The logging service
-   itself only reads that form, after a reset. One thread at a time uses a domain. */
+/* A log domain's history in the form of earlier software versions. The logging service only reads this form,
+   after a reset. Only one thread at a time may use a domain. */
 #ifndef AA_SYSLOG_OLD_HISTORY_H
 #define AA_SYSLOG_OLD_HISTORY_H
 
@@ -20,17 +20,17 @@ AA_API void CSysLogCompression_CompressCorruptedFiles_Old(const CSyslogStorage* 
 
 /* Makes the files in a folder the history of the storage's domain. 1 when they hold a print. */
 AA_API u32 CSysLogCompression_Open_Old(const CSyslogStorage* storage, const char* logFolder);
-/* The newest stored print or NULL. Like all prints that are handed out, it is valid until the next call. */
+/* The newest stored print, or NULL. All returned prints are valid until the next call. */
 AA_API const void* CSysLogCompression_GetLastLog_Old(u32 domain, u32* size);
 
-/* A domain has one search at a time. Its steps give 1, or 0 when no print is left. A line has room for the
-   formatter's print length, and its length counts the NUL. buffer takes a print of an earlier version while
-   it is converted. */
+/* A domain has one search at a time. Its steps return 1, or 0 when no print is left. line must have room for
+   the formatter's print length; length counts the NUL. An earlier version's print is converted in buffer. */
 AA_API u32 CSysLogCompression_GetFirsPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
                                                u32* length);
 AA_API u32 CSysLogCompression_GetLastPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
                                                u32* length);
-/* Begins a search before the newest lines that fit into limit, and counts them. 0xFFFFFFFF: all, and -1. */
+/* Begins a search before the newest lines that fit into limit bytes, and returns their number. With limit
+   0xFFFFFFFF, it begins before the oldest line and returns -1. */
 AA_API i32 CSysLogCompression_GetPrintCount_Old(const CSyslogStorage* storage, const CSyslogPrint* formatter,
                                                 u32 limit, void* buffer, u32 bufferSize);
 AA_API u32 CSysLogCompression_GetLog_Old(u32 domain, const void** object, u32* size);

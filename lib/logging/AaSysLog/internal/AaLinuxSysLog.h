@@ -1,10 +1,11 @@
-// Lines for the Linux system log. Keeps no state and takes no lock, so it works in signal handlers, inside
-// malloc and after fork, and leaves the application's own openlog() alone.
+// Write to the Linux system log. They keep no state and take no lock, so they work in signal handlers, inside
+// malloc and after fork, and don't change what the application set with openlog().
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>
 #include <syslog.h>
 
-// ident NULL: QOX_EARLY_LOG_TAG of the environment, or "QOX". withPid adds "[pid]" behind it.
+// If ident is NULL, the name is QOX_EARLY_LOG_TAG of the environment, or "QOX". withPid appends "[pid]" to
+// it.
 void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const char* text, size_t length);
 void aaLinuxSysLog(int priority, const char* format, ...) AA_PRINTF(2, 3);

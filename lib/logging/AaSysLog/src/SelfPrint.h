@@ -1,4 +1,4 @@
-// Prints of the logging service itself. Here a "print" is what the service handles, hence the name.
+// Prints about the logging service itself, as opposed to the prints that it handles.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "Storage/Layout.h"

@@ -31,7 +31,7 @@ private:
     std::vector<std::string>& packets_;
 };
 
-// The service of the node, its configuration known and its output ready.
+// The node's service, with its configuration known and its output ready.
 class AaSysLogConsumer : public testing::Test {
 protected:
     AaSysLogConsumer()
@@ -98,7 +98,7 @@ TEST_F(AaSysLogConsumer, RefusedPrintsLeaveRoom)
     EXPECT_EQ(1u, packets.size());
 }
 
-// A filling log gets up to five turns in a pass; without any output prints only make room.
+// A filling log gets up to five turns in a pass. Without any output, prints are only removed.
 TEST_F(AaSysLogConsumer, FullLogsGetMoreTurns)
 {
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
@@ -136,7 +136,7 @@ TEST_F(AaSysLogConsumer, DamagedConfigurationOfADomainStaysInsideThePacket)
     EXPECT_EQ("behind", texts()[1]);
 }
 
-// While a snapshot is taken prints are kept apart, and come out behind those before it.
+// Prints made during a snapshot are kept apart, and come out after those from before it.
 TEST_F(AaSysLogConsumer, SnapshotLosesNothing)
 {
     AaConfigTagSetU32("qox.service.aasyslog.snapshot.collection.startup.log.size", 100000);

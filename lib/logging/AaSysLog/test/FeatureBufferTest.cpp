@@ -80,7 +80,7 @@ TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
     static std::future<void> other;
     EXPECT_TRUE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {
         other = std::async(std::launch::async, [] { AaSysLogPrintE(Inf, TEST_FEATURE, "meanwhile"); });
-        other.wait_for(std::chrono::milliseconds(50)); // it has to wait itself
+        other.wait_for(std::chrono::milliseconds(50)); // it must wait
         AaSysLogChangeModeToNormal();
     }));
     other.get();

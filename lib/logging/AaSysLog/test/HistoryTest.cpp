@@ -28,7 +28,7 @@ Prints allOf(std::string_view file)
     return allOf(CompressedDomainReader(std::string(file)));
 }
 
-// Runs that compress well and runs that do not, so that chunks of all sizes meet in the pool.
+// Some series of prints compress well and others do not, so that chunks of all sizes meet in the pool.
 std::string printNumber(u32 number)
 {
     std::minstd_rand dice(number + 1);
@@ -49,7 +49,7 @@ bool endsWith(const Prints& all, const Prints& end)
 TEST(AaSysLogHistory, HoldsTheNewestPrintsThroughEveryWrap)
 {
     SyslogNode node;
-    for (u32 size : {8400u, 20000u}) { // a pool for one chunk at the worst, and for several
+    for (u32 size : {8400u, 20000u}) { // a pool for one chunk that does not compress, and one for several
         CompressedDomainWriter writer(node.folder + "/history" + std::to_string(size), 5, size, 4096);
         Prints added;
         for (u32 number = 0; number < 3000; ++number) {
@@ -77,7 +77,7 @@ TEST(AaSysLogHistory, KilledWriterAndDamagedChain)
     }
     constexpr size_t pool = sizeof(FileHeader) + 4096;
     const std::string file(writer.bytes());
-    // The chunk is in the chain, the buffer area not yet emptied.
+    // The chunk is in the chain, but the buffer area is not emptied yet.
     EXPECT_EQ(Prints(added.begin(), added.end() - 1), allOf(before.substr(0, pool) + file.substr(pool)));
 
     auto changed = [&](size_t offset, u32 value) {
@@ -150,7 +150,7 @@ TEST(AaSysLogHistory, OldFormIsSearchedBothWays)
     CSyslogStorage* storage = &node.storage();
     const CSyslogPrint* formatter = &AaSysLogGetLogDomainBuffer(0)->print;
     CSysLogCompression_CreateBuffer_Old(storage);
-    for (u32 number = 100; number < 300; ++number) { // more than the buffer
+    for (u32 number = 100; number < 300; ++number) { // more than the buffer holds
         const SSyslogStorageObject head{.severity = 2, .length = 3};
         const std::string object =
             std::string(reinterpret_cast<const char*>(&head), sizeof head) + std::to_string(number);

@@ -60,7 +60,7 @@ TEST(AaSysLogLine, Formats)
     EXPECT_STREQ("yyy\r\n", line + 506);
 }
 
-// Objects come from files and other processes: lengths in them are claims.
+// Objects come from files and other processes, so the lengths in them may be wrong.
 TEST(AaSysLogLine, DamagedObjectsAreRefused)
 {
     std::string object = objectOf("text", "name");
@@ -132,7 +132,7 @@ TEST_F(Freeze, EndsByItselfWhenNobodyEndsIt)
     service.ownAddress = user.address();
     aaSyslogFreeze(service);
     EXPECT_EQ(6u, filter.inputLevel);
-    AaMessage end(AaSysTimermDelete(service.freezeTimer)); // which the timer would have sent
+    AaMessage end(AaSysTimermDelete(service.freezeTimer)); // the message that the timer would have sent
     ASSERT_TRUE(end);
     EXPECT_EQ(std::pair(u16(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG), user.address()),
               std::pair(u16(end.id()), end.receiver()));
@@ -142,7 +142,7 @@ TEST_F(Freeze, EndsByItselfWhenNobodyEndsIt)
 
 TEST(AaSysLogOutput, DevicesAreRetriedAndRemoved)
 {
-    static std::vector<i32> answers; // of the device, the last one repeated
+    static std::vector<i32> answers; // the device's return values; the last one is repeated
     static std::vector<std::string> told;
     static int writes;
     CSyslogOutput output;

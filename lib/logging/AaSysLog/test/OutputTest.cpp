@@ -17,7 +17,7 @@ using namespace aaSysLog::devices;
 
 namespace {
 
-// Keeps what it gets, until it is told to fail.
+// Keeps all packets. Set answer to make it fail.
 class Collector : public Device {
 public:
     explicit Collector(u32 domain = everyDomain) : Device(domain) { setName("Collector", "name=Collector"); }
@@ -223,11 +223,11 @@ TEST(AaSysLogOutput, RemoteServerIsCheckedFirst)
     EXPECT_TRUE(isRefused([](auto& r) { r.korvaId = 0; }));
     EXPECT_TRUE(isRefused([](auto& r) { r.destinationAddress[0] = 0; }));
     EXPECT_TRUE(isRefused([](auto& r) { memset(r.sourceAddress, 'x', sizeof r.sourceAddress); }));
-    EXPECT_TRUE(isRefused([](auto& r) { r.sourceAddress[0] = 0; })); // a class needs it
+    EXPECT_TRUE(isRefused([](auto& r) { r.sourceAddress[0] = 0; })); // required with a traffic class
     EXPECT_FALSE(isRefused([](auto& r) { r.sourceAddress[0] = 0, r.dscp = 0; }));
 }
 
-// A console that nobody reads costs its lines, not the node.
+// While nothing reads the console, its lines are lost, but the node goes on.
 TEST(AaSysLogOutput, BlockedConsole)
 {
     int pipeEnds[2], console = dup(STDOUT_FILENO);

@@ -1,4 +1,4 @@
-// The print calls: what is kept, and as which text.
+// The print calls: which prints are kept, and with which text.
 #include "AaSeverity.h"
 #include "SyslogNode.h"
 #include <algorithm>
@@ -100,7 +100,7 @@ TEST(AaSysLog, RadValueDecidesWhatIsKept)
         {0, printF, Dbg, 5, false}, {3, printF, Inf, 0, true}, {6, printM, Dbg, 1, false},
         {6, printM, Dbg, 2, true},  {0, printM, Inf, 1, true}, {0, printL, Dbg, 1, true},
         {4, printL, Inf, 2, false}, {4, printL, Err, 3, true}, {0x50004, printL, Err, 3, true},
-        {0, printL, Err, 0, false}, // priority 0 never passes the input
+        {0, printL, Err, 0, false}, // a print with priority 0 is never stored
     };
     for (auto& c : cases) {
         setRad(c.value);
@@ -110,7 +110,7 @@ TEST(AaSysLog, RadValueDecidesWhatIsKept)
     }
 }
 
-// A device of the limited mode prints while it is printing.
+// This device of the limited mode prints while it is writing a print.
 TEST(AaSysLog, NestedPrintsAreDropped)
 {
     SyslogNode node;
@@ -134,7 +134,7 @@ TEST(AaSysLog, NestedPrintsAreDropped)
     AaSysLogChangeModeToNormal();
     EXPECT_EQ(0, AaSysLogSystemUnregisterDevice("mine"));
     auto kept = texts();
-    EXPECT_EQ(5u, kept.size()); // the outer one and four levels inside
+    EXPECT_EQ(5u, kept.size()); // the outer print and four nested ones
     EXPECT_EQ(0, std::count(kept.begin(), kept.end(), "nested"));
     EXPECT_NE(std::string::npos, written.find("UNIT1-0-<0000-00-00T00:00:00.000000Z> 0 ERR/outer\r\n"));
 }
@@ -239,7 +239,7 @@ TEST(AaSysLog, ShutdownGoesToItsFile)
     EXPECT_NE(std::string::npos, text.find("ERR/EXTLOG/Feature, last words\r\n"));
 }
 
-// Threads go on printing while the process leaves its logs.
+// Threads go on printing while the process stops using its logs.
 TEST(AaSysLog, StoppingWhileOthersPrint)
 {
     SyslogNode node;
@@ -261,8 +261,8 @@ TEST(AaSysLog, StoppingWhileOthersPrint)
         printer.join();
 }
 
-// The print has passed the filter and waits for its place in the node's quota when the process leaves the
-// logs. It gets no message here, so the place must be free again.
+// The print has passed the filter and waits for the quota's mutex when the process stops using the logs. It
+// never becomes a message, so its place in the quota must be free again.
 TEST(AaSysLog, StopOvertakesAnInterruptPrint)
 {
     SyslogNode node;

@@ -1,4 +1,4 @@
-// The storage of a log domain: its levels, its file, and what killed processes leave of it.
+// The storage of a log domain: its levels, its file, and its state after processes were killed.
 #include "AaSeverity.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"
@@ -169,7 +169,7 @@ TEST(AaSysLogStorage, DeadHolderIsRepaired)
     for (int i = 0; i < 3; ++i) {
         AaSysLogPrint(Err, "before");
         EXPECT_EQ(-SIGKILL, TestProcess("syslogDyingInside").wait());
-        if (i != 1) // once, it is the consumer who finds out
+        if (i != 1) // once, the consumer is the first to lock the storage afterwards
             AaSysLogPrint(Err, "after");
         std::vector<std::string> texts;
         for (const std::string& line : node.drain())
@@ -180,7 +180,7 @@ TEST(AaSysLogStorage, DeadHolderIsRepaired)
     }
 }
 
-// Processes are killed in the middle of their prints while others go on.
+// Processes are killed in the middle of a print while others go on printing.
 TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
 {
     SyslogNode node;
@@ -192,7 +192,7 @@ TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
             int number = 0, end = 0;
             std::string text = textOf(line);
             if (sscanf(text.c_str(), "EXTLOG/Feature, %31s %d end%n", who, &number, &end) == 2 && end) {
-                strange += number < next[who]; // a full log may drop some, none comes twice or late
+                strange += number < next[who]; // a full log may drop prints, but none comes twice or late
                 next[who] = number + 1;
                 own += std::string(who) == "parent";
             } else if (!text.starts_with("QOX/") && !text.starts_with("D0x0001/")) {
@@ -250,7 +250,7 @@ TEST(AaSysLogStorage, PrintsSurviveAKilledNode)
     EXPECT_EQ(0x01CB2AD0u, at<u32>(bytes, 148));
     EXPECT_EQ(0x600000u - 440, at<u32>(bytes, 228));
 
-    // The walk also gives what the consumer had taken out.
+    // The walk also returns prints that the consumer has taken out.
     auto buffer = static_cast<SAaSysLogBuffer*>(static_cast<void*>(bytes.data()));
     ASSERT_TRUE(buffer->storage.isSoftwareCompatible(u32(bytes.size()) - 240));
     int words = 500;
@@ -277,8 +277,8 @@ TEST(AaSysLogStorage, OlderStoragesAreConverted)
     static_assert(offsetof(decltype(old), marker) == 100);
     std::vector<u64> memory(1024);
     auto storage = reinterpret_cast<CSyslogStorage*>(memory.data());
-    EXPECT_FALSE(storage->convertFrom(&old, sizeof old, 8192)); // an empty header is no ring
-    storage->construct(4096 + 120, 25, 70, 90);                 // borrow a ring
+    EXPECT_FALSE(storage->convertFrom(&old, sizeof old, 8192)); // an empty header is not a ring
+    storage->construct(4096 + 120, 25, 70, 90);                 // provides a valid ring
     memcpy(old.ring, storage->ring, sizeof old.ring);
     EXPECT_TRUE(storage->convertFrom(&old, sizeof old, 8192));
     EXPECT_STREQ("OLD", storage->domainName);

@@ -31,9 +31,9 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     AaFileCeStartup();
     AaFileEeStartup();
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
-    std::filesystem::create_directories(folder + "/aasyslog"); // the service does it once in a process
+    std::filesystem::create_directories(folder + "/aasyslog"); // the service does this only once in a process
     AaSysLogInitCe();
-    waitFor([] { // until the service's thread has nothing more to say: SysCom never comes
+    waitFor([] { // until the service's thread prints nothing more, because SysCom never starts here
         auto lines = drain();
         return std::any_of(lines.begin(), lines.end(),
                            [](auto& line) { return line.find("waiting for AaSysCom") != line.npos; });

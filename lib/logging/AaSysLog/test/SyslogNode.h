@@ -12,9 +12,9 @@ constexpr u32 TEST_FEATURE = 0x230001; // "EXTLOG/Feature"
 
 class SyslogNode {
 public:
-    SyslogNode(const std::string& folder = {}); // a node of its own, or one that the parent process names
+    SyslogNode(const std::string& folder = {}); // a new node, or the one that the parent process names
     ~SyslogNode();
-    // Takes everything out of a domain and gives the lines, without the line ends.
+    // Takes all prints out of a domain and returns their lines, without the line ends.
     static std::vector<std::string> drain(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
     static CSyslogStorage& storage(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
 
@@ -24,9 +24,9 @@ private:
     std::optional<TestNodeName> name_;
 };
 
-// For children: the tags and R&D parameters of the node, then the start of an application's logging.
+// For child processes: sets the node's tags and R&D parameters, then starts logging as an application does.
 void joinSyslogNode();
 void setRad(u32 value); // of TEST_FEATURE
 
-// The text of a line, behind "INF/".
+// The text of a line, after "INF/".
 std::string textOf(const std::string& line);

@@ -1,4 +1,4 @@
-// Threads that meet at a storage.
+// Threads that use a storage at the same time.
 #include "AaSeverity.h"
 #include "SyslogNode.h"
 #include "Storage/Turns.h"
@@ -11,7 +11,7 @@ TEST(AaSysLogTurns, OnlyAFloodStandsBackAndNeverLong)
 {
     constexpr u64 us = 1000;
     const struct {
-        const char* story; // of one thread, each step up to its next collision
+        const char* story; // of one thread; each step ends at its next collision
         u64 prints, took, mayWait;
     } steps[] = {
         {"its first print", 0, 5'000'000 * us, 0},
@@ -41,7 +41,7 @@ TEST(AaSysLogTurns, FloodsLoseNothing)
     for (int t = 0; t < threads; ++t)
         printers[t] = std::jthread([&, t] {
             together.arrive_and_wait();
-            errno = EDOM; // callers print a failure and then look at it
+            errno = EDOM; // callers may print an error and read errno afterwards
             for (int n = 0; n < count; ++n)
                 if (t == 0)
                     AaSysLogPrintETmo(Err, TEST_FEATURE, 60000, "%d %d", t, n);

@@ -8,7 +8,7 @@ using logCompression::Objects;
 
 namespace {
 
-// Blocks of prints, oldest first: those of the history, and the storage as the last.
+// Blocks of prints, oldest first: the blocks of the history, then the storage as the last one.
 class DomainPrints {
 public:
     DomainPrints(const CSyslogPrint& formatter, CSyslogStorage& storage, HistoryReader& history)
@@ -34,7 +34,7 @@ public:
         return block == storageBlock() ? stored_ : loaded_ = history_.load(block);
     }
 
-    // Without its NUL; empty for a damaged print.
+    // The print's line without its NUL; empty for a damaged print.
     std::string_view lineOf(std::string_view object)
     {
         u32 size = u32(object.size());

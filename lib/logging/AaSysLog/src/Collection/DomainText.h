@@ -1,5 +1,5 @@
-// The lines of a log domain, for the runtime log and for the log after a reset: first its history, then what
-// the storage holds behind the history's newest print. So no print is missing and none comes twice.
+// Writes the lines of a log domain, for the runtime log and for the log after a reset: first the history,
+// then the prints in the storage that are newer than the history. So no print is missing or appears twice.
 #pragma once
 #include "Files/TextFile.h"
 #include "History/Reader.h"
@@ -15,7 +15,7 @@ struct DomainTextSummary {
 };
 constexpr u64 allLines = ~u64(0);
 
-// The newest whole lines that fit into limit bytes, oldest first. Nobody else may use the storage.
+// Writes the newest whole lines that fit into limit bytes, oldest first. No other thread may use the storage.
 DomainTextSummary writeDomainText(TextFile& file, const CSyslogPrint& formatter, CSyslogStorage& storage,
                                   logCompression::HistoryReader& history, u64 limit);
 

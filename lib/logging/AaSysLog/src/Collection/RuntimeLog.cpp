@@ -1,5 +1,5 @@
-// A domain is locked only while its memory is copied. Lines are made and compressed from the copy, so
-// printing goes on, and no print is lost for the sake of a log.
+// A domain is locked only while its memory is copied. Lines are made and compressed from the copy, so that
+// processes can print meanwhile.
 #include "RuntimeLog.h"
 #include "AaNativePath.h"
 #include "AaPro.h"
@@ -51,7 +51,7 @@ struct DomainCopy {
     DomainCopy(u32 domain, SAaSysLogBuffer& buffer) : runtimeFile(AaSysLogGetRuntimeBinSize(domain))
     {
         const AaCancelGuard cancel;
-        const ServiceLock consumerWaits; // it moves prints from the one to the other
+        const ServiceLock consumerWaits; // the consumer moves prints from the storage to the history
         formatter = *aaSyslogService().print;
         history = aaSyslogHistoryBytes(domain);
         const StorageBusy busy;
@@ -98,7 +98,7 @@ std::string defaultFileOf(u32 domain)
     return std::string("/ram/runtime_") + AaSysLogGetLogDomainName(domain) + ".log.xz";
 }
 
-// A domain that the node does not have is no failure.
+// Returns true if the node does not have the domain.
 bool handleDomainLog(Zip& zip, u32 domain, const std::string& path, u32 size)
 {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domain);
@@ -178,7 +178,8 @@ void sendResponse(const Order& order, u32 status)
     AaMessage::with(AASYSLOG_RUNTIME_LOG_RESP_MSG, status, order.requester).send(order.service);
 }
 
-// Opening a file in which the logs of this run are kept would cut off what all processes have mapped.
+// True for a file that holds a log of this run. Opening it for writing would truncate it, while all processes
+// have it mapped.
 bool isRuntimeFile(const std::string& path)
 {
     std::error_code error;
@@ -270,7 +271,7 @@ EAaSysLogConfigureRetVal CSyslogRuntimeLog_PrepareFullCoverageRuntimeLog(const c
     return result;
 }
 
-// A snapshot and a request may overlap: each finds the status as the other has left it.
+// A snapshot and a request may overlap, so each continues from the status that the other has set.
 void CSyslogRuntimeLog_SwitchToSnapshotBuffer()
 {
     constexpr u32 patience = 60;

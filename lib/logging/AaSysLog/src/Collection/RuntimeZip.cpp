@@ -1,5 +1,5 @@
-// The log must show the moment of the snapshot, however much later it is fetched: from the preparation on,
-// prints go to the snapshot domain or, without one, nowhere.
+// The log must show the moment of the snapshot, however much later it is fetched. So after the preparation,
+// prints go to the snapshot domain; without one, they are dropped.
 #include "AaConfigRad.h"
 #include "AaTrbl.h"
 #include "Files/FileSteps.h"
@@ -16,7 +16,7 @@ constexpr char logicalName[] = "runtime.zip";
 
 void restoreFrozenInput()
 {
-    if (!aaSyslogShared()) // the node's stop keeps the service lock
+    if (!aaSyslogShared()) // the node has stopped, and keeps the service lock
         return;
     const ServiceLock lock;
     if (CSyslogService& service = aaSyslogService(); service.filter->frozenInputLevel != 0)

@@ -1,4 +1,4 @@
-// A startup log ends when it has its size, or when a snapshot wants it. Then it is compressed.
+// A startup log ends when it has its full size or when a snapshot needs it. Then it is compressed.
 #include "AaFileXz.h"
 #include "AaPro.h"
 #include "AaSysLogFiles.h"
@@ -34,7 +34,7 @@ std::atomic_ref<u32> isReady(u32 domain)
     return std::atomic_ref(AaSysLogStartupLogReady[domain]);
 }
 
-// What failed, as on a full volume. The next snapshot tries it again.
+// Compressions that failed, for example on a full volume. The next snapshot tries them again.
 constinit std::array<std::optional<Compression>, AASYSLOG_DOMAIN_COUNT> failures;
 constinit std::mutex failuresLock;
 

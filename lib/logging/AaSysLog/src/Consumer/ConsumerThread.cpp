@@ -1,6 +1,6 @@
-// The EU that drains the log domains: a pass every 10 ms at the normal rate. Once there have been no prints
-// for a while it sleeps until one comes. What a killed process stored without waking it comes out within a
-// second.
+// The EU that takes the prints out of the log domains, with a pass every 10 ms at the normal rate. After a
+// while without prints it sleeps until a print wakes it. If a process is killed after storing a print but
+// before waking this EU, the print comes out within a second.
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
@@ -28,7 +28,8 @@ constexpr u32 periodUs = 10000;
 constexpr u32 notifierPasses = 10;
 constexpr u32 passesBeforeSleep = 10;
 
-// The rate parameter: passes in 10 ms, or, negative, how many times 10 ms from pass to pass.
+// The rate parameter: a positive value is the number of passes in 10 ms; a negative one is the time between
+// passes, in units of 10 ms.
 struct Rate {
     i32 value = 1;
     u32 delayUs = periodUs;
@@ -55,8 +56,8 @@ struct Rate {
     }
 };
 
-// The memory may be unmapped meanwhile: the node's stop takes the service lock for good. The kernel only
-// refuses then.
+// The node's stop takes the service lock forever and may unmap this memory meanwhile. The system call then
+// only fails.
 bool isPrintWithinASecond(SharedU32* sleeps)
 {
     timespec second{1, 0};
@@ -79,7 +80,7 @@ u32 consume(void* argument)
         rate.update();
         if (isBusy)
             usleep(rate.delayUs);
-        // A snapshot may be called off before it was seen here; it has to reach its end all the same.
+        // A snapshot may be cancelled before this thread has seen it; its status must still reach the end.
         if (const u32 status = AaSysLogGetSnapshotStatus(); status == snapshotTaken)
             consumer.runSnapshot(rate.value);
         else if (status == snapshotProduced)
@@ -90,11 +91,11 @@ u32 consume(void* argument)
         {
             ServiceLock lock;
             sleeps = aaSyslogConsumerSleeps();
-            *sleeps = idle >= passesBeforeSleep; // before the pass: a print that it misses wakes us
+            *sleeps = idle >= passesBeforeSleep; // before the pass: a print that it misses wakes this thread
             consumer.handlePrintOut(rate.batch);
             idle = consumer.foundPrints() ? 0 : idle + 1;
             isIdle = idle > passesBeforeSleep;
-            if (isIdle) // also what came from other nodes
+            if (isIdle) // this also writes the prints of other nodes
                 aaSysLog::devices::Manager::flushDevicesBuffers();
             if (isIdle || passes % notifierPasses == 0)
                 notifier.handleHlNotif();

@@ -22,7 +22,7 @@ void forEachObject(const std::string& objects, Use&& use)
     }
 }
 
-// How often a domain gets its turn in one pass.
+// The number of turns that a domain gets in one pass.
 u32 turnsFor(u32 fullness, bool compression, u32 batch)
 {
     static constexpr u32 plain[] = {1, 2, 3, 5}, compressed[] = {0, 3, 5, 10};
@@ -41,7 +41,7 @@ bool LogConsumer::handlePrintOut(u32 batch)
 {
     foundPrints_ = false;
     bool isWaiting = false;
-    if (service_.output.packetSize() != 0) { // else the configuration is not known yet
+    if (service_.output.packetSize() != 0) { // otherwise the configuration is not known yet
         compression_ = CSysLogCompression_IsCompressionEnabled();
 
         const bool skipSnapshot = AaSysLogGetSnapshotStatus() == snapshotProduced;
@@ -62,15 +62,15 @@ bool LogConsumer::handlePrintOut(u32 batch)
             isWaiting |= more && !isSnapshot;
         }
     }
-    if (Manager::isHoldingPackets()) { // from the time before there was an output
+    if (Manager::isHoldingPackets()) { // packets from before any output was ready
         Manager::outputDeviceWrite(nullptr, 0, AASYSLOG_DOMAIN_DEFAULT);
         foundPrints_ = true;
     }
     return isWaiting;
 }
 
-// Copies the oldest prints whose lines fit into room: while a domain is locked its printers wait, so lines
-// are made, and the history is fed, afterwards.
+// Copies the oldest prints whose lines fit into room. Threads that print wait while the domain is locked, so
+// the lines and the history are written afterwards.
 LogConsumer::Stop LogConsumer::fetch(u32 domain, SAaSysLogBuffer& buffer, const CSyslogPrint& formatter,
                                      u32 room)
 {
@@ -104,7 +104,7 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
     CSyslogPrint formatter = buffer.print;
     formatter.maxLength = std::min(formatter.lineLimit(), packetSize); // a packet holds any line
     u32 length = 0;
-    for (bool isFiltered = true; isFiltered;) { // a refused print leaves room for the next
+    for (bool isFiltered = true; isFiltered;) { // a filtered print leaves room for the next
         isFiltered = false;
         const Stop stop = fetch(domain, buffer, formatter, packetSize - length);
         foundPrints_ |= !objects_.empty();
@@ -112,7 +112,7 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
             SyslogObjectView print;
             print.parse(object, size);
             const SSyslogStorageObject& head = print.head;
-            // The history keeps all prints, and then so does the output.
+            // With compression, the history and the output get all prints.
             if (compression_ ||
                 service_.filter->isAllowedOutput(head.severity, head.threadId, head.featureId))
                 length += formatter.formatObject(packet + length, print);

@@ -1,5 +1,5 @@
-// Takes prints out of the log domains, makes packets of lines and hands them to the devices. Everything but
-// runSnapshot is called with the service lock held.
+// Takes prints out of the log domains, makes packets of lines and passes them to the devices. Call everything
+// except runSnapshot with the service lock held.
 #pragma once
 #include "Service/Service.h"
 #include "Output/PacketBuffer.h"
@@ -9,12 +9,13 @@ class LogConsumer {
 public:
     explicit LogConsumer(CSyslogService& service) : service_(service) {}
 
-    // One turn through all domains; batch scales what a filling domain gets. True while more is waiting.
+    // Makes one pass through all domains; a larger batch takes more from domains that fill up. True if more
+    // is waiting.
     bool handlePrintOut(u32 batch);
     bool foundPrints() const { return foundPrints_; } // in the last pass
 
-    // While a snapshot is taken: empties the normal domains, keeps the snapshot domain apart until the
-    // runtime log is made, then catches up.
+    // Runs during a snapshot: empties the normal domains, leaves the snapshot domain alone until the runtime
+    // log is made, then prints what has gathered there.
     void runSnapshot(i32 rate);
 
 private:
@@ -22,7 +23,7 @@ private:
 
     bool isDiscarding() const;
     bool printOut(u32 domain, SAaSysLogBuffer& buffer); // one packet; true when more is waiting
-    bool fakeOut(u32 domain, SAaSysLogBuffer& buffer);  // the same, thrown away
+    bool fakeOut(u32 domain, SAaSysLogBuffer& buffer);  // the same, but drops the prints
     Stop fetch(u32 domain, SAaSysLogBuffer& buffer, const CSyslogPrint& formatter, u32 room);
     void writePacket(u32 domain, u32 length);
 
@@ -38,10 +39,10 @@ private:
     bool foundPrints_ = false;
     bool snapshotBuffering_ = false;
     std::optional<PacketBuffer> snapshotPackets_;
-    std::string objects_; // copies of stored prints, each behind its size
+    std::string objects_; // copies of stored prints, each after its size
 };
 
-// Tells the node how full the log and how busy the processor is.
+// Publishes how full the log and how busy the processor is.
 class HlNotifier {
 public:
     explicit HlNotifier(CSyslogService& service) : service_(service) {}
@@ -49,7 +50,7 @@ public:
 
 private:
     CSyslogService& service_;
-    u32 logLoadLevel_ = 1, cpuLoadLevel_ = 0; // as published last
+    u32 logLoadLevel_ = 1, cpuLoadLevel_ = 0; // as last published
     u32 fullness_ = 0;
 };
 

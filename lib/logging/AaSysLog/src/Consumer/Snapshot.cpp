@@ -1,5 +1,5 @@
-// The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
-// only, so that the service goes on.
+// The consumer's part of a snapshot. It holds the service lock for one step at a time, so that the service
+// can work between the steps.
 #include "Collection/RuntimeLog.h"
 #include "Node/Config.h"
 #include "LogConsumer.h"
@@ -16,7 +16,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// 10 ms, shared by the steps that are to happen in it.
+// Sleeps 10 ms, divided by the rate and by the number of steps that share this time.
 void pause(i32 rate, u32 steps = 1)
 {
     usleep(10000 / (u32(std::max(rate, 1)) * steps));

@@ -5,7 +5,7 @@
 
 namespace aaSysLog::devices {
 
-// A datagram is the message id as a big-endian word, and the record.
+// A datagram consists of the message id as a big-endian word and the record.
 class DeviceCompressedUdp final : public DeviceUdp {
 public:
     DeviceCompressedUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress,
@@ -16,7 +16,7 @@ public:
     EVariant getVariant() const override { return EVariant_CompressedUdp; }
     EWriteResult write(const char* data, u32 length) override;
     void flushBuffer() override { compressor_.flush(); }
-    void writeCompressedPacket(std::string_view record); // of another node, as it is
+    void writeCompressedPacket(std::string_view record); // sends another node's record unchanged
 
 private:
     void sendPacket(const Lz4Block& block);

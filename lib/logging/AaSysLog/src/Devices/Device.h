@@ -1,4 +1,4 @@
-// An output device of the device manager: it takes packets of lines, each line ended by a NUL.
+// An output device of the device manager. It takes packets of lines; each line ends in a NUL.
 #pragma once
 #include "Storage/Layout.h"
 #include <string>
@@ -12,7 +12,7 @@ enum EVariant : u32 {
     EVariant_Udp = 4, // also the remote syslog device
     EVariant_CompressedUdp = 5,
     EVariant_Sim = 6,
-    EVariant_RemoteServer = 8, // as the current output only
+    EVariant_RemoteServer = 8, // only as the current output
     EVariant_StringSearch = 9,
     EVariant_SnapshotFreezeFile = 10,
     EVariant_NoOutput = 12, // output mode 0
@@ -32,14 +32,14 @@ public:
     virtual EVariant getVariant() const = 0;
     virtual u32 getType() const { return 1; } // 0: takes packets of its own domain only
     virtual bool isConstructed() const { return true; }
-    virtual EWriteResult write(const char* data, u32 length) = 0; // anything but Ok removes the device
+    virtual EWriteResult write(const char* data, u32 length) = 0; // any result except Ok removes the device
     virtual void flushBuffer() {}
     u32 getLogDomain() const { return logDomain_; }
 
 protected:
-    struct Unnamed {}; // for the constructor of a base whose heir sets the name
+    struct Unnamed {}; // selects a base constructor that leaves setName to the derived class
 
-    // Called once by the constructor of the device.
+    // Every device's constructor calls this once.
     void setName(const char* className, const char* format, ...) AA_PRINTF(3, 4);
 
 private:

@@ -66,7 +66,8 @@ std::string DeviceRemoteUdp::createRfcHeader(std::string_view line) const
 {
     std::string procId = "UNKNOWN";
     u32 severity = rfcWarning;
-    // Of its own complaint it does not complain: an odd unit name makes every line of this node unreadable.
+    // Lines with this print's own text are not reported: if the unit name is unusual, no line of this node
+    // can be scanned, and each report would cause the next.
     constexpr char complaint[] = "Write Syslog Remote Rfc Log scan failed";
     if (const ScanStatus status = scan(line, procId, severity);
         status != scanned && line.find(complaint) == line.npos)

@@ -1,5 +1,5 @@
-// Streams all lines to a syslog server, as they are or each behind an RFC 5424 header. With a traffic class
-// every such record is a datagram; without, several share one, each behind its length.
+// Streams all lines to a syslog server, unchanged or each after an RFC 5424 header. With a traffic class,
+// each of these records is a datagram; without one, a datagram holds several, each after its length.
 #pragma once
 #include "AaSysLogMsg.h"
 #include "PlainDevices.h"
@@ -10,7 +10,7 @@ enum EAaSysLogLogFormat : u32 { EAaSysLogLogFormat_Plain = 1, EAaSysLogLogFormat
 
 class DeviceRemoteUdp final : public DeviceUdp {
 public:
-    explicit DeviceRemoteUdp(const AaSysLogRemoteSyslogStartReq& request); // a checked one
+    explicit DeviceRemoteUdp(const AaSysLogRemoteSyslogStartReq& request); // the request must be valid
     ~DeviceRemoteUdp() override { flushBuffer(); }
 
     EWriteResult write(const char* data, u32 length) override;

@@ -56,8 +56,8 @@ void DeviceSic::send(u16 messageId, const void* data, u32 length)
 {
     if (!aaSysComPoolHasRoomFor(nullptr, length, AASYSLOG_CPID)) // the target does not read
         return;
-    // What the router prints about a packet that it cannot deliver would become the next packet, and so on
-    // for ever. So it has its say about one packet in a minute.
+    // If the router cannot deliver a packet, it prints this, and the print would become the next packet, and
+    // so on forever. So the router may print about only one packet a minute.
     std::optional<PrintGuard> silence;
     if (const u64 now = aaNow(); now < silentUntil_)
         silence.emplace();

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int longestWaitMs = 500;
 
-// As much as a pipe takes without waiting once it is writable.
+// A writable pipe takes this many bytes without blocking.
 constexpr size_t piece = 4096;
 
 bool writeWithin(std::string_view text, int patienceMs)
@@ -48,7 +48,7 @@ EWriteResult DeviceSim::write(const char* data, u32 length)
             text += line;
             ++count;
         }
-    fflush(stdout); // what the process itself has written there
+    fflush(stdout); // first the process's own output
     if (!writeWithin(text, missing_ == 0 ? longestWaitMs : 0)) {
         missing_ += count;
     } else if (missing_ != 0) {

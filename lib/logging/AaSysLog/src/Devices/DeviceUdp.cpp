@@ -20,7 +20,7 @@ sockaddr_in6 socketAddress(const IpAddr& address, u32 port)
     return result;
 }
 
-// What comes to the node's own receiver goes out again, for ever.
+// True if the packets would go to the node's own receiver, which prints them again, forever.
 bool leadsBack(const sockaddr_in6& destination)
 {
     if (destination.sin6_port != htons(aaSyslogDumpPort))
@@ -61,7 +61,7 @@ bool DeviceUdp::open(const IpAddr& bindAddress, u32 dscp)
                   name, address_.getString().c_str(), port_);
         return false;
     }
-    // One kind of socket for both kinds of addresses.
+    // This socket can send to IPv4 and IPv6 addresses.
     socket_.reset(socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP));
     if (!socket_) {
         selfPrint(Wrn, "%s(): FAILED to create socket errno: %s", name, strerror(errno));

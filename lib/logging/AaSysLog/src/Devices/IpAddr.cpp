@@ -25,7 +25,7 @@ IpAddr::IpAddr(const char* text)
 {
     Bytes ipv4 = mappedIpv4;
     valid_ = inet_pton(AF_INET, text, ipv4.data() + 12) == 1;
-    // Short forms such as "0" are IPv4 too, but no valid address.
+    // Short forms such as "0" count as IPv4, but not as valid addresses.
     if (valid_ || inet_network(text) != INADDR_NONE) {
         type_ = IPv4;
         bytes_ = ipv4;

@@ -1,4 +1,4 @@
-// An IPv4 or IPv6 address in one form: 16 bytes, an IPv4 address IPv4-mapped.
+// An IPv4 or IPv6 address, stored in 16 bytes. An IPv4 address is stored as IPv4-mapped IPv6.
 #pragma once
 #include "AaBase.h"
 #include <array>
@@ -31,6 +31,6 @@ private:
     bool valid_ = false;
 };
 
-// Four bytes, the most significant first.
+// These convert an IPv4 address to and from four bytes, most significant first.
 void CSysLogIpAddr_u32ToU8Tab(u8* bytes, u32 value);
 u32 CSysLogIpAddr_u8TabToU32(const u8* bytes);

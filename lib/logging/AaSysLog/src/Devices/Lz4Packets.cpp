@@ -65,7 +65,7 @@ Lz4Compressor::Lz4Compressor(const SPacketsConfiguration& packets, u32 headerSiz
     recommended_ = lessHeader(recommended_);
 }
 
-// What other nodes send may have any size, and must not cost this one its output.
+// Packets from other nodes may be larger than a block, and must not stop this node's output.
 void Lz4Compressor::add(std::string_view lines)
 {
     while (lines.size() > packets_.maxPacketSize)

@@ -1,4 +1,4 @@
-// Packets of lines, several of them in one LZ4 block. On the wire a block stands in an
+// Packets of lines, several of them compressed into one LZ4 block. A block is sent as an
 // SAaSysLogPrintLz4DumpInd.
 #pragma once
 #include "AaSysLogMsg.h"
@@ -14,15 +14,16 @@ struct Lz4Block {
     std::string_view data;
     u32 uncompressedSize;
 
-    static std::optional<Lz4Block> of(std::string_view record); // nothing when it is shorter than it says
+    static std::optional<Lz4Block> of(std::string_view record); // none if the record is shorter than it
+                                                                // claims
     std::string record() const;
 };
 
-// Takes the next packet off a run of lines: whole lines until it has the recommended size, and never more
-// than the maximum. A line that is longer than that comes in pieces.
+// Takes the next packet from the front of lines: whole lines until the packet has the recommended size, but
+// never more than the maximum size. A line longer than the maximum is cut into pieces.
 std::string_view getNextPacket(std::string_view& lines, const SPacketsConfiguration& packets);
 
-// The lines of a block; empty when it is damaged.
+// Returns the lines of a block; empty if it is damaged.
 std::string decompress(const Lz4Block& block);
 
 class Lz4Compressor {
@@ -39,7 +40,7 @@ public:
 
 private:
     void addPacketAndCompress(std::string_view packet);
-    u32 compress(size_t bytes, u32 limit); // 0 when they do not fit
+    u32 compress(size_t bytes, u32 limit); // 0 if the result exceeds limit
     void send(size_t bytes, u32 compressedSize);
 
     SPacketsConfiguration packets_;

@@ -1,5 +1,5 @@
-// Devices that deliver packets as they are. The UDP and SysCom devices are also the base of those that
-// compress.
+// Devices that send packets uncompressed. The UDP and SysCom devices are also the base classes of the
+// compressing ones.
 #pragma once
 #include "AaDescriptor.h"
 #include "Device.h"
@@ -13,7 +13,8 @@ namespace aaSysLog::devices {
 
 class DeviceUdp : public Device {
 public:
-    // Sends from bindAddress when it is of the destination's kind. dscp 0 leaves the traffic class alone.
+    // Sends from bindAddress if it is of the same kind as the destination, IPv4 or IPv6. dscp 0 keeps the
+    // default traffic class.
     DeviceUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);
 
     EVariant getVariant() const override { return EVariant_Udp; }
@@ -21,7 +22,7 @@ public:
     EWriteResult write(const char* data, u32 length) override;
     const IpAddr& getAddress() const { return address_; }
     u32 getPort() const { return port_; }
-    bool leadsToReceiverOf(const sockaddr_in6& node) const; // for the lines of other nodes
+    bool leadsToReceiverOf(const sockaddr_in6& node) const; // a node must not get its own lines back
 
 protected:
     DeviceUdp(Unnamed, const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);
@@ -57,7 +58,7 @@ private:
     u64 silentUntil_ = 0;
 };
 
-// Lines of one log domain, until the file has its size.
+// Writes the lines of one log domain until the file has its full size.
 class DeviceFile : public Device {
 public:
     DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize);
@@ -98,7 +99,7 @@ public:
     EVariant getVariant() const override { return EVariant_SnapshotFreezeFile; }
 };
 
-// Standard output. When nobody takes it, lines are left out: the node must go on.
+// Writes to standard output. While nothing reads there, lines are dropped, because the node must go on.
 class DeviceSim : public Device {
 public:
     DeviceSim();
@@ -106,7 +107,7 @@ public:
     EWriteResult write(const char* data, u32 length) override;
 
 private:
-    u32 missing_ = 0; // lines since standard output was blocked
+    u32 missing_ = 0; // lines dropped since standard output was blocked
 };
 
 } // namespace aaSysLog::devices

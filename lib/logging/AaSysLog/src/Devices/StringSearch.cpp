@@ -40,7 +40,7 @@ bool StringSearch::isQuiet()
     return foundAt_.has_value();
 }
 
-// Printed after the registration, or by a node whose clock is not set.
+// True if the line was printed after the registration, or by a node whose clock is not set.
 bool StringSearch::isNew(const std::string& line) const
 {
     using namespace std::chrono;

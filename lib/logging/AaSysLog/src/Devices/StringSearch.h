@@ -1,11 +1,11 @@
-// Tells a client of a print that holds its text, and is quiet for a while afterwards.
+// Notifies a client when a print contains the client's text, then pauses for a while.
 #pragma once
 #include "Device.h"
 #include <optional>
 
 namespace aaSysLog::devices {
 
-// "abc" as "\"a b c\"": what the service prints about a text must not be found by the search for it.
+// Turns "abc" into "\"a b c\"", so that a search doesn't find the service's own prints about it.
 std::string convertStringToNotFindableForm(std::string_view text);
 
 class StringSearch final : public Device {
@@ -22,8 +22,8 @@ private:
 
     std::string substring_;
     u32 filteringSeconds_, ownAddress_, clientAddress_, requestId_;
-    u64 createdUs_;              // of the calendar
-    std::optional<u64> foundAt_; // aaNow
+    u64 createdUs_;              // calendar time
+    std::optional<u64> foundAt_; // by aaNow()
 };
 
 } // namespace aaSysLog::devices

@@ -118,7 +118,7 @@ bool moveFile(const char* caller, const std::string& from, const std::string& to
 {
     auto volume = [](const std::string& path) { return path.substr(0, path.find('/', 1)); };
     if (volume(from) == volume(to) && AaFileRename(from.c_str(), to.c_str()) == EAaFileRet_Ok)
-        return true; // needs no room
+        return true; // renaming needs no free space
     if (!copyFile(caller, from, to))
         return false;
     removeFile(caller, from);

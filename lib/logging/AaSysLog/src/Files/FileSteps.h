@@ -1,4 +1,4 @@
-// What all who handle log files do with them. Paths are volume paths. caller begins the prints of failures.
+// Steps that all log file code shares. Paths are volume paths. Failure prints begin with caller.
 #pragma once
 #include "AaFile.h"
 #include "AaZip.h"
@@ -15,7 +15,7 @@ struct ListedFile {
     std::string path;
     u64 size;
 };
-// The regular files whose name begins so, by name. A folder that is not there has none.
+// The regular files whose names begin with prefix, sorted by name. Empty if the folder doesn't exist.
 std::vector<ListedFile> listFiles(const std::string& folder, std::string_view prefix = "");
 
 inline bool contains(std::string_view text, std::string_view part)
@@ -25,18 +25,18 @@ inline bool contains(std::string_view text, std::string_view part)
 std::string withoutSlash(std::string folder);
 std::string baseName(const std::string& path);
 std::string zipName(const char* name,
-                    const char* whenNone); // ".zip" is added unless the name has it somewhere
+                    const char* whenNone); // appends ".zip" unless name already contains it
 std::string inRam(const char* name);       // an absolute path stays as it is
 
 std::string contentOf(const std::string& volumePath); // empty when it cannot be read
 bool ensureFolder(const char* caller, const std::string& folder);
 bool removeFile(const char* caller, const std::string& path);
-bool syncFile(const std::string& path); // with its name
-// The copy has its name once it is whole and on the disk, whenever the power fails.
+bool syncFile(const std::string& path); // also makes its name permanent
+// The copy gets its name only when it is complete and on the disk, so a power failure leaves no partial copy.
 bool copyFile(const char* caller, const std::string& from, const std::string& to);
 bool moveFile(const char* caller, const std::string& from,
-              const std::string& to); // the source stays on failure
-// For the delete callback of a snapshot's file.
+              const std::string& to); // on failure, the source stays
+// For the delete callbacks of snapshot files.
 int deleteCollected(const char* caller, const std::string& path);
 
 // An open zip archive.
@@ -51,7 +51,7 @@ public:
 
     explicit operator bool() const { return handle_ != nullptr; }
     zipFile get() const { return handle_; }
-    // Both give 0 or an error. Only a good close tells that what was added is in the archive.
+    // Both return 0 or an error. Added files are in the archive only if close() succeeds.
     i32 add(const std::string& path);
     i32 close();
 
@@ -59,7 +59,7 @@ private:
     zipFile handle_;
 };
 
-// Adds a file that need not be there. False when it is not in the container afterwards.
+// Adds a file if it exists. Returns false if it is not in the container afterwards.
 bool addToContainer(const char* caller, zipFile container, const std::string& path);
 
 } // namespace aaSysLog

@@ -1,4 +1,4 @@
-// A new file that takes text: plain, as an xz stream, or as the one entry of a zip.
+// Writes text into a new file: plain, as an xz stream, or as the only entry of a zip.
 #pragma once
 #include "AaFileXz.h"
 #include "FileSteps.h"
@@ -15,9 +15,9 @@ public:
     TextFile(const TextFile&) = delete;
     TextFile& operator=(const TextFile&) = delete;
 
-    explicit operator bool() const { return isGood_; } // open, and nothing has failed
+    explicit operator bool() const { return isGood_; } // the file is open, and nothing has failed
     bool write(std::string_view text);
-    bool close(); // true when all that was written is in the file
+    bool close(); // true if the file contains everything that was written
     u32 bytesWritten() const { return bytesWritten_; }
 
 private:

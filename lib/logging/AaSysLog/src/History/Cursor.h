@@ -1,4 +1,4 @@
-// A place between two prints of a history, for callers that take them one by one.
+// A position between two prints of a history, for callers that read it print by print.
 #pragma once
 #include "Reader.h"
 #include <memory>
@@ -46,10 +46,10 @@ public:
 private:
     std::unique_ptr<HistoryReader> reader_;
     size_t block_ = 0, at_ = 0;
-    Objects prints_; // of that block
+    Objects prints_; // the prints of block_
 };
 
-// For the C interface: the print and its size, or NULL and 0.
+// For the C interface: returns the print and sets its size, or returns NULL and sets 0.
 inline const void* handOut(const HistoryCursor::Print& print, u32* size)
 {
     if (size)

@@ -18,7 +18,7 @@ namespace {
 
 std::array<CompressedDomainWriter*, AASYSLOG_DOMAIN_COUNT> compressedDomainWriters;
 
-// Sizes with which a chunk fits into the pool however badly it compresses.
+// Returns sizes with which a chunk fits into the pool even if it does not compress.
 HistorySizes workable(HistorySizes sizes)
 {
     constexpr u32 leastArea = 16384;
@@ -36,7 +36,8 @@ HistorySizes workable(HistorySizes sizes)
 
 bool CSysLogCompression_IsCompressionEnabled()
 {
-    // No guarded static: tag observers come here too, and would wait for its first caller under the tag lock.
+    // Not a function-local static: tag observers also call this, and with the tag lock held they would wait
+    // for the thread that initialises it.
     static std::atomic<std::optional<bool>> isTagSet;
     if (AaConfigRadGetValue(radCompressionDisable) != 0)
         return false;

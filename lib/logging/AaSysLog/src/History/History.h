@@ -1,5 +1,5 @@
-// The compressed history of a log domain: prints taken out of the storage go on living there. The writers
-// belong to the consumer, and to whoever else holds the service lock.
+// The compressed history of a log domain. It keeps the prints that were taken out of the storage. Call with
+// the service lock held.
 #pragma once
 #include "Storage/CSyslogStorage.h"
 #include <cstring>
@@ -9,15 +9,16 @@ bool CSysLogCompression_IsCompressionEnabled();
 void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage);
 bool CSysLogCompression_IsComperessionContainerRegister(u32 domain);
 void CSysLogCompression_AddLog(u32 domain, const void* object, u32 size); // may print
-std::string_view aaSyslogHistoryBytes(u32 domain);                        // the whole file; empty without one
+std::string_view aaSyslogHistoryBytes(u32 domain);                        // the whole file; empty if there is
+                                                                          // none
 
-// The storage may be a damaged one of an earlier run.
+// Also works for a damaged storage of an earlier run.
 inline std::string domainNameOf(const CSyslogStorage& storage)
 {
     return {storage.domainName, strnlen(storage.domainName, sizeof storage.domainName)};
 }
 
-// What a domain's runtime file leaves of its allowance, and the size of a chunk there.
+// area: the part of a domain's log size that its runtime file leaves free. chunk: the size of a chunk in it.
 struct HistorySizes {
     u32 area, chunk;
 };

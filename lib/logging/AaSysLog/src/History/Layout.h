@@ -2,13 +2,13 @@
 //
 //     FileHeader | buffer area, chunkSize bytes | pool of chunks
 //
-// Prints gather in the buffer area as records: u16 size, the stored print, u16 size. A full area becomes one
-// LZ4 block behind a ChunkHeader in the pool, where the oldest chunks give way. The chunks are chained from
-// the oldest to the newest.
+// Prints gather in the buffer area as records: u16 size, the stored print, u16 size. A full area is
+// compressed into one LZ4 block, which goes into the pool after a ChunkHeader and replaces the oldest chunks.
+// The chunks are linked from the oldest to the newest.
 //
-// The writer may be killed at any moment. So a record is counted after it is written, a chunk leaves the
-// chain before it is overwritten and joins it when it is whole. What can remain is a buffer area whose prints
-// are in the newest chunk too; the reader sees that.
+// The writer may be killed at any moment. So a record is counted after it is written; a chunk leaves the
+// chain before it is overwritten, and joins the chain when it is complete. After a kill, the prints in the
+// buffer area may also be in the newest chunk; the reader detects this.
 #pragma once
 #include "AaBase.h"
 
@@ -38,7 +38,7 @@ struct ChunkHeader {
 };
 static_assert(sizeof(FileHeader) == 28 && sizeof(ChunkHeader) == 20);
 
-// The room that a chunk takes in the pool.
+// The space that a chunk takes in the pool.
 constexpr u64 calculateNeededSize(u64 compressedSize)
 {
     return (sizeof(ChunkHeader) + compressedSize) / 4 * 4 + 4;

@@ -1,6 +1,6 @@
-// The history as earlier versions kept it. "runtime_<domain>_CB.bin" is an OldHeader and the records that are
-// not compressed yet; their sizes are big-endian. Each "runtime_<domain>_CC_<id>.lz4" is the header as it
-// was, and one LZ4 block of records. Ids count from 1, and 1 follows 0xFFFFFFFF.
+// The history in the form of earlier versions. "runtime_<domain>_CB.bin" holds an OldHeader and the records
+// that are not compressed yet; their sizes are big-endian. Each "runtime_<domain>_CC_<id>.lz4" holds a copy
+// of the header and one LZ4 block of records. Ids begin at 1, also after 0xFFFFFFFF.
 #pragma once
 #include "Cursor.h"
 #include "Files/FileSteps.h"
@@ -20,7 +20,7 @@ struct OldHeader {
 };
 static_assert(sizeof(OldHeader) == 24);
 
-// A runtime file of the domain and the files of its history, in either form.
+// Returns a domain's runtime file and the files of its history, in either form.
 std::vector<ListedFile> filesOfDomain(const std::string& folder, const std::string& domainName);
 bool isHistoryFile(std::string_view name);
 
@@ -39,16 +39,16 @@ private:
     std::vector<std::string> chunkFiles_;
 };
 
-// What the calls of AaSysLogOldHistory.h know of a domain.
+// The state that the calls of AaSysLogOldHistory.h keep for a domain.
 class CompressionContainer_Old;
 struct OldContainer {
     std::string folder, name; // the folder with its '/', the domain's name
     u32 quota;
-    std::shared_ptr<CompressionContainer_Old> writer{}; // none when the files were opened
+    std::shared_ptr<CompressionContainer_Old> writer{}; // none if the files were only opened for reading
     std::optional<HistoryCursor> search{};
     std::string lastPrint{};
 };
-void registerOldContainer(u32 domain, OldContainer* owned); // in place of the one that the domain has
+void registerOldContainer(u32 domain, OldContainer* owned); // replaces the domain's container
 OldContainer* oldContainerOf(u32 domain, const char* caller);
 
 } // namespace aaSysLog::logCompression

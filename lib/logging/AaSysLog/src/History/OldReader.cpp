@@ -14,7 +14,7 @@ std::vector<ListedFile> filesOfDomain(const std::string& folder, const std::stri
 {
     const std::string stem = "runtime_" + domainName;
     std::vector<ListedFile> files = listFiles(folder, stem);
-    std::erase_if(files, [&](const ListedFile& file) { // those of a domain with a longer name
+    std::erase_if(files, [&](const ListedFile& file) { // not the files of a domain with a longer name
         const std::string rest = file.name.substr(stem.size());
         return rest != ".bin" && rest != historySuffix && rest != compressionBufferSufix &&
                !(rest.starts_with("_CC_") && rest.ends_with(".lz4"));
@@ -42,7 +42,8 @@ OldHistoryReader::OldHistoryReader(const std::string& folder, const std::string&
     selfPrint(Dbg, "%s() Compression buffer open=%s CC_front=%u CC_back=%u", name, bufferName.c_str(),
               header.frontChunkId, header.backChunkId);
 
-    // From the folder, not id by id: a damaged header could name four billion. Distances follow the wrap.
+    // The folder is listed, because a damaged header could name four billion ids. The distance from the first
+    // id stays correct when ids wrap.
     const std::string prefix = bufferName + compressionChunkSufix + '_';
     std::map<u32, std::string> byAge;
     for (const ListedFile& chunk : listFiles(folder, prefix)) {
@@ -53,7 +54,7 @@ OldHistoryReader::OldHistoryReader(const std::string& folder, const std::string&
     u32 expected = 0;
     for (auto& [age, path] : byAge) {
         const u32 missing = header.frontChunkId + expected;
-        if (age != expected && missing != 0) // the first of each gap
+        if (age != expected && missing != 0) // reports the first of each gap
             selfPrint(Err, "%s() file=%s does not exist", name,
                       (folder + prefix + std::to_string(missing) + ".lz4").c_str());
         selfPrint(Dbg, "%s() add CC file=%s", name, path.c_str());

@@ -1,4 +1,4 @@
-// The old form print by print. A search reads the files as they are when it begins.
+// Reads the old form print by print. A search uses the files as they were when it began.
 #include "AaSysLogOldHistory.h"
 #include "History.h"
 #include "OldHistory.h"
@@ -19,7 +19,7 @@ HistoryCursor& beginSearch(OldContainer& container, HistoryCursor::Start start)
 
 enum Step { oldest, newer, newest, older };
 
-// A step without a search begins one at the end that it leads away from.
+// If no search is running, a forward step begins one at the oldest print, a backward step at the newest.
 Print take(u32 domain, Step step, const char* caller)
 {
     OldContainer* container = oldContainerOf(domain, caller);

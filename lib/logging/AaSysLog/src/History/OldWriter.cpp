@@ -19,7 +19,8 @@ using namespace aaSysLog::logCompression;
 
 class aaSysLog::logCompression::CompressionContainer_Old {
 public:
-    // stem: the native path of its files up to their suffixes. It owns the mapping of the buffer file.
+    // stem: the native path of the files without their suffixes. This object owns the mapping of the buffer
+    // file.
     CompressionContainer_Old(std::string stem, OldHeader* mapping) : stem_(std::move(stem)), header_(*mapping)
     {
     }

@@ -69,7 +69,7 @@ CompressedDomainReader::CompressedDomainReader(std::string file) : file_(std::mo
     if (chain_.empty() || header_.bufferedPrints == 0)
         return;
     const Objects newestChunk = load(chain_.size() - 1), buffered = load(chain_.size());
-    if (newestChunk == buffered) // the writer was killed between the two
+    if (newestChunk == buffered) // the writer was killed before it emptied the buffer area
         header_.bufferedPrints = 0;
 }
 

@@ -1,6 +1,5 @@
-// Reads a history back, one block of prints at a time, so that it never lies unpacked in memory as a whole.
-// The files may be damaged in any way: a block gives the prints before its first fault, and says what is
-// wrong.
+// Reads a history one block of prints at a time, so that it is never unpacked as a whole. The files may be
+// damaged in any way: load() returns the prints before a block's first fault, and prints an error.
 #pragma once
 #include "Layout.h"
 #include <optional>
@@ -16,12 +15,12 @@ public:
     virtual ~HistoryReader() = default;
     virtual size_t blocks() const = 0;
     virtual Objects load(size_t block) = 0; // 0 is the oldest; valid until the next call
-    virtual u32 quota() const = 0;          // the disk space that the history was given
+    virtual u32 quota() const = 0;          // the disk space reserved for the history
 
 protected:
-    // At most count records of an area.
+    // Returns the prints in an area, at most count.
     static Objects loadPrintsFromMemory(std::string_view area, u32 count, bool isBigEndian);
-    // An LZ4 block that is to give size bytes; empty when it does not.
+    // Unpacks an LZ4 block that should contain size bytes; empty if it does not.
     std::string_view unpack(std::string_view block, u32 size);
 
 private:
@@ -30,7 +29,7 @@ private:
 
 class CompressedDomainReader final : public HistoryReader {
 public:
-    explicit CompressedDomainReader(std::string file); // its content; empty for none
+    explicit CompressedDomainReader(std::string file); // the file's content; empty if there is none
 
     size_t blocks() const override { return chain_.size() + (header_.bufferedPrints != 0); }
     Objects load(size_t block) override;

@@ -17,7 +17,8 @@ struct OpenHistory {
 };
 using Readers = std::map<u32, OpenHistory>; // by domain
 
-// Made by the first opening and deleted with the last reader, so that it can be used while the process exits.
+// Created when a thread first opens a history, and deleted with its last reader. A plain pointer can still be
+// used while the process exits.
 constinit thread_local Readers* compressedDomainReaders = nullptr;
 
 OpenHistory* readerOf(u32 domain)
@@ -66,7 +67,7 @@ u32 CSysLogCompression_GetCompressQuota(u32 domain)
         return history->cursor.quota();
     }
     u32 size = 0;
-    if (aaSyslogShared()) { // the node's stop keeps the service lock
+    if (aaSyslogShared()) { // the node has stopped, and keeps the service lock
         const ServiceLock lock;
         size = u32(aaSyslogHistoryBytes(domain).size());
     }

@@ -11,7 +11,7 @@ namespace aaSysLog::logCompression {
 
 namespace {
 
-// A kill between two steps must find the first done and the second not begun.
+// Keeps two steps in order: a kill between them leaves the first done and the second not begun.
 void nextStep()
 {
     std::atomic_signal_fence(std::memory_order_seq_cst);
@@ -94,7 +94,7 @@ void CompressedDomainWriter::addChunk()
               header().domain, offset, size);
 }
 
-// Behind the newest chunk, or at the start of the pool when there is no room left behind it.
+// Returns the place after the newest chunk, or the start of the pool if there is no room after it.
 u32 CompressedDomainWriter::getChunkFromPool(u32 needed)
 {
     const u32 poolSize = size_ - u32(sizeof(FileHeader)) - chunkSize_;

@@ -1,4 +1,4 @@
-// Fills one history file (Layout.h). When the file cannot be made, it adds nothing.
+// Fills one history file (Layout.h). If the file cannot be created, addLog does nothing.
 #pragma once
 #include "Layout.h"
 #include <deque>
@@ -9,7 +9,7 @@ namespace aaSysLog::logCompression {
 
 class CompressedDomainWriter {
 public:
-    // A native path. The pool must hold the largest block that chunkSize bytes can become.
+    // physicalFileName is a native path. The pool must have room for chunkSize bytes that do not compress.
     CompressedDomainWriter(std::string physicalFileName, u32 domain, u32 size, u32 chunkSize);
     ~CompressedDomainWriter();
     CompressedDomainWriter(const CompressedDomainWriter&) = delete;

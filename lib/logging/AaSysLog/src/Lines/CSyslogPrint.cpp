@@ -6,8 +6,8 @@
 
 namespace {
 
-// Writes characters up to a limit and remembers whether there were more. Lines are made by the million, so
-// numbers are written by hand.
+// Writes characters up to a limit and remembers whether any were cut off. Numbers are formatted by hand,
+// because millions of lines are made.
 class LineWriter {
 public:
     LineWriter(char* line, u32 limit) : line_(line), limit_(limit) {}
@@ -73,7 +73,7 @@ public:
     LineWriter& thread(u32 id) { return hexadecimal(id, "0123456789ABCDEF", 1); }
     LineWriter& severity(u32 value) { return add(aaSyslogSeverityName(value), 3).add('/'); }
 
-    // Ends the line in the three bytes behind the limit; a cut one says so when marked.
+    // Ends the line in the three bytes after the limit. With marked, a cut line ends in ".^.".
     u32 end(bool marked)
     {
         if (cut_ && marked)

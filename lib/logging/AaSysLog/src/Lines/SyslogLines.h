@@ -1,5 +1,5 @@
-// Walks a block of print lines, each ended by a NUL. Blocks also come from other nodes and from the network:
-// nothing is read past the block, and a last line without NUL ends with the block.
+// Reads a block of print lines one by one; each line ends in a NUL. Blocks also come from other nodes and
+// from the network, so it never reads past the block, and a last line without NUL ends with the block.
 #pragma once
 #include "AaBase.h"
 #include <algorithm>
@@ -12,7 +12,7 @@ public:
     {
     }
 
-    // The next line without its NUL; false at the end. Empty lines are given too.
+    // The next line without its NUL; false at the end. Empty lines are returned too.
     bool next(std::string_view& line)
     {
         if (at_ >= end_)

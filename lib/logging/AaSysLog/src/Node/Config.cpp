@@ -43,7 +43,7 @@ constexpr struct {
     {SYSLOG_TAG("snapshot.collection.postmortem.log.size"), &Config::snapshotPMSize},
 };
 
-// What would crash or stall the service outside its bounds.
+// Values outside these bounds would crash or stall the service.
 constexpr struct {
     const char* name;
     u32 Config::*field;
@@ -75,7 +75,7 @@ void keepWithinBounds(Config& config)
             selfPrint(Wrn, "%s: %s=%u is not usable, %u is used", "AaSysLogGetConfiguration", bound.name,
                       value, defaults.*bound.field);
     }
-    config.packetSize = std::max(config.packetSize, config.printLength); // a packet holds any line
+    config.packetSize = std::max(config.packetSize, config.printLength); // a packet must hold any line
 }
 
 } // namespace

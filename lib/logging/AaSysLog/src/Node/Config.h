@@ -1,6 +1,6 @@
-// The configuration of the logging service. Every reader builds a fresh record: defaults, then tags, then,
-// where the node's R&D parameters count, their values. A value that would break the service gives way to the
-// default, with one warning.
+// The configuration of the logging service. Every reader builds a new record: first the defaults, then the
+// tags, then the node's R&D parameters where they apply. A value that would break the service is replaced by
+// the default, with one warning.
 #pragma once
 #include "AaRadParameters.h"
 #include "Storage/Layout.h"
@@ -12,7 +12,7 @@ enum OutputMode : u32 {
     outputUdp = 2,
     outputSic = 3,
     outputConsole = 4,
-    outputLocal = 5, // UDP on the master node, which the others send to
+    outputLocal = 5, // the master node uses UDP, the others send to the master
     outputRemote = 6,
     outputCompressedLocal = 7,
     outputCompressedRemote = 8
@@ -64,7 +64,7 @@ SAaSysLogConfigParameters aaSyslogNodeConfiguration(); // the same, then R&D val
 void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config);
 void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config);
 void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config);
-// Makes the tags' values the defaults of the R&D parameters and the values of those still unset.
+// Makes the tags' values the defaults of the R&D parameters, and sets the parameters that are still unset.
 void AaSysLogSynchronizeConfigurationParameters();
 
 // R&D parameters of the logging service.
@@ -97,7 +97,7 @@ enum ESyslogRad : u32 {
     radPostmortemLogCount = aaRadKey("AaSysLogPostmortemLogCount")
 };
 
-// Tags. The logging service's own begin with "qox.service.aasyslog.".
+// The logging service's own tags begin with "qox.service.aasyslog.".
 #define SYSLOG_TAG(name) "qox.service.aasyslog." name
 
 constexpr char tagRadSynched[] = "qox.service.aaconfig.rad.domain.1.synched";

@@ -1,5 +1,5 @@
-// The log domains of the node. domainRegistrationMutex serialises their registration in all processes; a
-// domain is there for everybody once its runtimeLogSize is not 0.
+// The log domains of the node. domainRegistrationMutex serialises their registration in all processes. A
+// domain exists for all processes once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaNativePath.h"
@@ -29,7 +29,7 @@ bool isKnown(u32 domainId)
     return domainId < AASYSLOG_DOMAIN_COUNT;
 }
 
-// 0, 2 quota exceeded, 3 too small. The default domain is never refused.
+// Returns 0 allowed, 2 quota exceeded, 3 too small. The default domain is never refused.
 u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
 {
     constexpr char exempt[] = "AaSysLogQuotaCheck Quota check is disabled for Default buffer";
@@ -81,17 +81,18 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
     return size;
 }
 
-// A process that was killed while it registered the domain has left its file, which nobody uses.
+// Removes the unused file of a process that was killed while it registered the domain.
 void removeLeftover(const SAaSysLogShared& shared, const char* name, const std::string& path)
 {
-    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // of a domain with a shorter name
+    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // a history file of a domain with a shorter
+                                                                 // name
     for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
         isUsed |= shared.runtimeLogSize[id] != 0 && strcmp(shared.domainName[id], name) == 0;
     if (!isUsed)
         unlink(path.c_str());
 }
 
-// 0, or the code of the step that failed: 1 the file exists, 4 no file.
+// Returns 0, 1 if the file already exists, or 4 if it cannot be created.
 u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize)
 {
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer";
@@ -104,8 +105,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     AA_ASSERT(path.size() < 512);
     removeLeftover(shared, name, path);
 
-    // The default domain is made however little it was given: room for the heads and a few prints there must
-    // be.
+    // The default domain needs room for the heads and a few prints, even if it was given less.
     u32 size = std::max(runtimeFileSize(domainId, name, runtimeLogSize), 4096u);
     void* address = nullptr;
     if (u32 result = CSysLogRingBufferLinux_CreateSharedLogFile(path.c_str(), size, &address))
@@ -126,13 +126,14 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     memcpy(shortName, name, strnlen(name, sizeof shortName - 1));
     memcpy(shared.domainName[domainId], shortName, sizeof shortName);
     aaSyslogProcess.buffers[domainId] = buffer;
-    shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: now the domain is there
+    shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: the domain now exists for all
+                                                                    // processes
     selfPrint(Inf, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name,
               runtimeLogSize);
     return 0;
 }
 
-// What the service needs before it can be told of a domain.
+// What must be ready before the service can be notified of a domain.
 struct Needed {
     u32 sysCom = aaTagU32(aaTagSysComOnline).value_or(0);
     u32 files = aaTagU32(aaTagFsTempOnline).value_or(0);
@@ -185,7 +186,7 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
         selfPrint(Inf, "%s EXIT swDomain=%d buffer already registered", registerName, domainId);
         return 1;
     }
-    if (strchr(name, '/')) { // it becomes a file name in the log folder
+    if (strchr(name, '/')) { // the name becomes a file name in the log folder
         selfPrint(Err, "%s EXIT swDomain=%d invalid domainName=%s", registerName, domainId, name);
         return 4;
     }
@@ -200,7 +201,7 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
         return result;
     }
     u32 size = AaConfigRadGetValue(radStartupLogSize);
-    if (size != 0xFFFFFFFF && AaConfigRadGetTagString(radStartupLogSize)) { // it may not be there yet
+    if (size != 0xFFFFFFFF && AaConfigRadGetTagString(radStartupLogSize)) { // the parameter may not exist yet
         startupLogSize = size;
         selfPrint(Inf, "%s ERadQox_AaSysLogStartupLogSize flag is enabled startupLogSize=%d", registerName,
                   startupLogSize);
@@ -234,7 +235,7 @@ u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 start
         result = registerDomain(*shared, domainId, domainName, startupLogSize, runtimeLogSize);
     }
     if (result == 0)
-        tellServiceWhenReady(); // reads tags: not under the mutex
+        tellServiceWhenReady(); // reads tags, so not with the mutex held
     return result;
 }
 
@@ -253,7 +254,7 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId)
     if (address == MAP_FAILED)
         return nullptr;
     auto mapped = static_cast<SAaSysLogBuffer*>(address);
-    // Another file may have taken the place of the domain's; another thread may have mapped it meanwhile.
+    // The domain's file may have been replaced, or another thread may have mapped it meanwhile.
     if (mapped->magic != SAaSysLogBuffer::currentMagic || !known.compare_exchange_strong(buffer, mapped)) {
         munmap(address, size);
         return buffer;
@@ -278,7 +279,8 @@ u32 AaSysLogSetLogDomain(u32 domainId)
         selfPrint(Wrn, "%s EXIT swDomain=%d not registered", name, domainId);
         return 1;
     }
-    aaSyslogProcess.current.store(buffer, std::memory_order_release); // formatter and storage in one step
+    aaSyslogProcess.current.store(buffer, std::memory_order_release); // formatter and storage change in one
+                                                                      // step
     aaSyslogProcess.domain = domainId;
     selfPrint(Dbg, "%s EXIT swDomain=%d", name, domainId);
     return 0;

@@ -1,5 +1,5 @@
-// Early logs: where prints go before the log can be reached, and the folder that collects those of all
-// processes.
+// Early logs: the files for prints from before the log is available, and the folder that collects those of
+// all processes.
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
 #include "AaMem.h"
@@ -80,7 +80,7 @@ void AaSysLogInitEeEarly(void)
 void aaSyslogCollectEarlyLogs()
 {
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
-    static std::string& folder = *new std::string; // the snapshot callbacks use it
+    static std::string& folder = *new std::string; // never destroyed: the snapshot callbacks use it
     std::string path = aaTagText(SYSLOG_TAG("ee.early.log.path")).value_or("");
     if (path.empty() || path.size() + 15 > 239)
         return;

@@ -6,7 +6,7 @@
 constinit ProcessState aaSyslogProcess;
 constinit std::array<PrintersInside::Slot, 16> PrintersInside::slots;
 
-// The printing threads of the parent are not in the child.
+// A forked child does not have the parent's printing threads.
 [[maybe_unused]] static const int atFork = aaAtFork(nullptr, nullptr, PrintersInside::forget);
 
 void PrintersInside::forget()

@@ -1,5 +1,5 @@
-// What this process knows of the logging service. Nothing here is ever destroyed: prints come until the very
-// end.
+// This process's state of the logging service. It is never destroyed, because the process prints until its
+// very end.
 #pragma once
 #include "SharedState.h"
 #include "Print/Printer.h"
@@ -13,23 +13,24 @@ struct ProcessState {
     std::atomic<u32> domain{AASYSLOG_DOMAIN_COUNT}; // its id, 33 before there is one
     std::array<std::atomic<SAaSysLogBuffer*>, AASYSLOG_DOMAIN_COUNT> buffers{}; // mapped so far
 
-    // Where the load levels change, in percent.
+    // The load levels change at these percentages.
     u32 highWatermark = 70;
     u32 extraHighWatermark = 90;
     std::array<u32, 3> thresholds{5, 5, 5};
 };
 extern ProcessState aaSyslogProcess;
 
-// The current log takes the print. For threads that are counted in PrintersInside.
+// True if the current log takes the print. Only for threads counted in PrintersInside.
 bool aaSyslogTakes(u32 severity, u32 priority);
 
-// Lives while its thread is inside a print. The threads inside are counted, so that a log is not unmapped or
-// frozen under them. Spread over several cache lines: printing threads would otherwise wait for one.
+// Exists while its thread is inside a print. These threads are counted, so that no log is unmapped or frozen
+// while they use it. The counters are on several cache lines, so that printing threads don't slow each other
+// down.
 class PrintersInside {
 public:
     PrintersInside() : slot_(slots[aaPrinterThreadId() % slots.size()].count) { slot_.fetch_add(1); }
     ~PrintersInside() { leave(); }
-    void leave() // before the end: this print does not touch the logs
+    void leave() // early, for a print that does not use the logs
     {
         if (inside_)
             slot_.fetch_sub(1, std::memory_order_release);
@@ -40,7 +41,7 @@ public:
 
     static i32 count();
     static void forget();
-    // Waits at most a second; false when some are still inside.
+    // Waits at most a second; false if threads are still inside.
     static bool waitUntilNone();
 
 private:

@@ -28,7 +28,7 @@ struct SAaSysLogShared {
     SharedU32 outputMode;                            // ESyslogOutputAtStart
     SharedU32 bufferSize;                            // all runtime log sizes together
     SharedU32 runtimeLogSize[AASYSLOG_DOMAIN_COUNT]; // not 0: the domain is registered; written last
-    SharedU32 runtimeBinSize[AASYSLOG_DOMAIN_COUNT]; // of the runtime file
+    SharedU32 runtimeBinSize[AASYSLOG_DOMAIN_COUNT]; // the size of the runtime file
     SharedU32 startupLogSize[AASYSLOG_DOMAIN_COUNT];
     SharedU32 isDeviceWaitingForActivation[AASYSLOG_DOMAIN_COUNT];
     pthread_mutex_t domainRegistrationMutex; // robust, recursive
@@ -49,17 +49,17 @@ static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, print
               offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
               offsetof(SAaSysLogShared, snapshotStatus) == 2076);
 
-// This process's mapping, NULL before the start of the logging service and after its stop. The stop may come
-// between any two calls, but leaves the memory mapped: ask once and keep the answer.
+// This process's mapping; NULL before the logging service starts and after it stops. The stop may come
+// between any two calls, but leaves the memory mapped: call this once and keep the result.
 SAaSysLogShared* aaSyslogShared();
 
-// Storage and formatter of the domain the process prints into; NULL before its start.
+// The storage and formatter of the domain that this process prints into; NULL if there is none yet.
 CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
 
-// The consumer looks for prints every 10 ms, but sleeps on while there are none. Then this word is 1, and
-// whoever stores a print wakes it; the word is a futex. It is the last one of the default domain's runtime
-// file, behind the ring. NULL while that is not mapped.
+// The consumer looks for prints every 10 ms, but sleeps after a while without any. This word, a futex, is
+// then 1, and the thread that stores the next print wakes the consumer. It is the last word of the default
+// domain's runtime file, after the ring. NULL while this file is not mapped.
 SharedU32* aaSyslogConsumerSleeps();
 void aaSyslogWakeSleepingConsumer(SharedU32& sleeps);
 inline void aaSyslogWakeConsumer()
@@ -73,9 +73,10 @@ u32 AaSysLogGetSnapshotStatus();
 void AaSysLogSetSnapshotStatus(u32 value);
 u32 IsMasterNode();
 
-// Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when
-// the service has handled it.
+// The quota counts the interrupt prints on their way to the logging service. The service calls this after
+// handling one.
 void aaSyslogInterruptPrintEnd();
-// None waits for the service: whatever is still counted was begun by a process that died before it sent.
+// Sets this count to 0. Call it when no print waits for the service: those still counted belong to processes
+// that died before sending.
 void aaSyslogInterruptPrintsForget();
 void aaSyslogInterruptPrintSetMaximum(u32 maximum);

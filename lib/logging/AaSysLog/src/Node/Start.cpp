@@ -64,7 +64,7 @@ void fillShared(SAaSysLogShared& shared, const SAaSysLogConfigParameters& config
 
 void choosePrintMode()
 {
-    // Until there is room for the logs, the Linux system log gets what the node prints.
+    // Until there is room for the logs, the node prints to the Linux system log.
     switch (aaSyslogCurrentStorage() ? u32(aaSyslogShared()->outputMode) : startLinux) {
     case startLinux:
         AaSysLogChangeModeToLinuxOutputMode();
@@ -101,8 +101,8 @@ u32 registerDefaultDomain(const SAaSysLogConfigParameters& config)
                                         config.runtimeLogSize);
 }
 
-// The default domain, with the status of its registration, and the one for snapshots when it is configured.
-// False: the service cannot start.
+// Starts the default domain, given the status of its registration, and the snapshot domain if it is
+// configured. Returns false if the service cannot start.
 bool startDomains(const SAaSysLogConfigParameters& config, u32 status)
 {
     constexpr char name[] = "AaSysLogInitCe";
@@ -122,7 +122,7 @@ bool startDomains(const SAaSysLogConfigParameters& config, u32 status)
         return false;
     }
     aaSyslogService().construct(&buffer->storage, &aaSyslogShared()->filter, &buffer->print);
-    // A print may have been faster.
+    // Status 2 is fine: a print may already have set the domain.
     if (status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT); status == 1) {
         selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
         report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
@@ -145,7 +145,7 @@ bool hasRoomFor(const SAaSysLogConfigParameters& config, const char* folder)
     return aaRoomIn(folder) >= config.runtimeLogSize;
 }
 
-// The volume of the logs was full when the node started.
+// Starts the service later, if the log volume was full when the node started.
 u32 startWhenThereIsRoom(void* argument)
 {
     const auto& config = *static_cast<const SAaSysLogConfigParameters*>(argument);
@@ -154,7 +154,7 @@ u32 startWhenThereIsRoom(void* argument)
         sleep(5);
         if (!shared || aaSyslogIsShutdownMode())
             return 0;
-        const PrintGuard silence; // the first failure has been told
+        const PrintGuard silence; // the first failure is already in the log
         isRegistered = hasRoomFor(config, shared->logFolder) && registerDefaultDomain(config) == 0;
     }
     if (startDomains(config, 0)) { // the other processes follow with their next print
@@ -164,7 +164,8 @@ u32 startWhenThereIsRoom(void* argument)
     return 0;
 }
 
-// Ends the process's way into the logs. The mappings stay: its EUs still run and may be inside a print.
+// Makes the process stop using the logs. They stay mapped, because its EUs still run and may be inside a
+// print.
 void leaveLogs()
 {
     aaSyslogProcess.current = nullptr;
@@ -184,7 +185,7 @@ void AaSysLogInitCe(void)
     SAaSysLogShared* shared = mapShared();
     if (!shared)
         fatal("AaSysLogInitCe failed to OpenAndMapShmObj");
-    // The service's prints until there is a log to put them into.
+    // This buffer holds the service's prints until there is a log.
     if (AaSysLogRegisterRingBuffer(ownFeature, 0x80000, Vip, [] {}) == 2)
         selfPrint(Wrn, "%s AaSysLogRegisterRingBuffer FAILED", name);
     selfPrint(Inf, "%s IN", name);
@@ -212,7 +213,8 @@ void AaSysLogInitCe(void)
                               &config, sizeof config);
         return;
     }
-    // In one step: threads that pack the last run's logs print all the while.
+    // The buffer is replaced by the log in one step, because the threads that pack the last run's logs go on
+    // printing.
     if (!aaFeatureBufferGiveWay(ownFeature, choosePrintMode)) {
         choosePrintMode();
         selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
@@ -255,7 +257,7 @@ void AaSysLogUninitCe(void)
     if (!aaSyslogShared())
         return;
     aaLinuxSysLog(LOG_INFO, "%s: sending stop to CSyslogService", name);
-    aaSyslogService().stop(); // first: it uses what is cleaned up next
+    aaSyslogService().stop(); // first, because it uses what is cleaned up next
     handlePostmortemsCleanup();
     aaLinuxSysLog(LOG_INFO, "%s: Locking log consumer", name);
     AaSysLogLockLogConsumer();

@@ -2,5 +2,5 @@
 #include "Config.h"
 
 void aaSyslogInitEarlyLogging();
-// At CE start: the folder in which every process started later keeps its early log.
+// At the CE's start: prepares the folder where all later processes keep their early logs.
 void aaSyslogCollectEarlyLogs();

@@ -1,6 +1,6 @@
-// What the logging service does when a tag changes. The observer runs in the thread that sets the tag, under
-// the tag lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values
-// and nothing else; no observer is ever registered or removed while it is held, for that takes the tag lock.
+// Handles tag changes for the logging service. The observer runs in the thread that sets the tag, with the
+// tag lock held, so it only sends messages, mostly to the service's EU. eventMutex only guards the remembered
+// values. Don't register or remove an observer while holding it, because that takes the tag lock.
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
 #include "AaMessage.h"
@@ -22,7 +22,7 @@ std::mutex eventMutex;
 char unitId[16];
 u16 rememberedMaster = 0;
 
-// Live as long as the process: an observer may still be on its way when the wait is over.
+// Never destroyed: an observer may still run when the wait is over.
 sem_t sysComOnline, brokerOnline;
 [[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
 

@@ -35,11 +35,12 @@ struct State {
     std::map<u32, std::unique_ptr<Device>> devices;
     u32 awaited = 0;
     std::optional<PacketBuffer> held;
-    std::array<size_t, 4096> sent{}; // hashes of the latest packets; more are not on their way at a time
+    std::array<size_t, 4096> sent{}; // hashes of the latest packets; never more than these are under way at
+                                     // once
     size_t sentCount = 0;
 };
 
-State& state() // never destroyed: prints come until the very end
+State& state() // never destroyed: the process prints until its very end
 {
     static State* one = new State;
     return *one;

@@ -1,4 +1,4 @@
-// Where the node's prints leave it. Everything here is called with the service lock held.
+// The devices that send the node's prints to other places. Call everything here with the service lock held.
 #pragma once
 #include "Node/Config.h"
 #include "Devices/Device.h"
@@ -8,29 +8,32 @@
 
 namespace aaSysLog::devices {
 
-// The active devices. Until all that the output waits for is ready, packets are held back.
+// The active devices. Packets are held back until everything that the output needs is ready.
 class Manager {
 public:
     static constexpr u32 mostDevices = 19;
 
-    static u32 add(std::unique_ptr<Device> device); // its id, 0 when it was refused
+    static u32 add(std::unique_ptr<Device> device); // returns its id, or 0 if it was refused
     static void remove(u32 id);
     static void removeByObject(const Device* device);
     static Device* getDevice(u32 id);
     static Device* getDeviceByVariant(EVariant variant);
-    static bool isActive(); // packets are worth keeping
+    static bool isActive(); // true if there is a device, or may be one soon
 
-    // EAaSysLogDeviceId bits; gives those still awaited. A new service awaits them all.
+    // awaitOutput starts to wait for everything that the output needs. informOutputReady notes what is ready
+    // and returns what is still missing, as EAaSysLogDeviceId bits.
     static void awaitOutput();
     static u32 informOutputReady(u32 ready);
     static void forceOutputActivation();
 
-    // Blocks of lines, each line ended by a NUL. Length 0 lets packets that were held back go on their way.
+    // Sends lines, each ended by a NUL, to the devices. With length 0, it only sends the packets that were
+    // held back.
     static void outputDeviceWrite(const char* data, u32 length, u32 domain, const Device* except = nullptr);
-    // A packet that comes in after it went out has been round a ring of nodes, for its lines bear their time
-    // to the microsecond. False for lines that do not.
+    // True if this node has sent the same packet before, so that it has come back through a ring of nodes:
+    // lines show their time in microseconds, so two packets are never equal. False for lines without such a
+    // time.
     static bool wasSent(const char* data, u32 length);
-    static bool isHoldingPackets(); // that could go out now
+    static bool isHoldingPackets(); // true if they could be sent now
     static void flushDevicesBuffers();
 
     static SPacketsConfiguration getPacketsConfiguration();

@@ -44,7 +44,7 @@ i32 CSyslogOutput::unregisterDevice(const char* name)
     if (!device)
         return -1;
     deactivateDevice(name);
-    std::erase(active_, device); // also one that did not close
+    std::erase(active_, device); // also a device that did not close
     *device = {};
     return 0;
 }
@@ -166,7 +166,7 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
             ++i;
             continue;
         }
-        // A device that closed itself may be activated again by the notified: take it out of the list first.
+        // notify() may activate a device again that closed itself, so take it out of the list first.
         const SAaSysLogDevice gone = device;
         removeActive(i);
         if (written == -1)

@@ -1,6 +1,6 @@
-// The device set of the logging service: startup log files, standard output, the log collector. Blocks of
-// lines are handed to every active device; a device that fails is tried again and then removed. The devices
-// that serve other machines are those of ActiveDevices.h.
+// The logging service's devices on this machine: startup log files, standard output, the log collector. Every
+// active device gets the blocks of lines; a device that fails is tried again and then removed.
+// ActiveDevices.h has the devices that serve other machines.
 #pragma once
 #include "Storage/Layout.h"
 #include <array>
@@ -16,25 +16,25 @@ constexpr u32 domainAll = AASYSLOG_DOMAIN_COUNT;
 class CSyslogOutput {
 public:
     static constexpr u32 mostDevices = 12;
-    // device closed itself (closedItself 1) or was given up (0)
+    // Called when a device closed itself (closedItself 1) or was removed after a failure (0).
     using Notify = void (*)(void* context, const char* deviceName, u32 domain, u32 closedItself);
 
-    // 0 registered, -1 incomplete, -2 registered before, -3 no room
+    // Returns 0 registered, -1 incomplete, -2 already registered, -3 no room.
     i32 registerDevice(const SAaSysLogDevice* device);
     i32 unregisterDevice(const char* name); // -1 not registered
     const SAaSysLogDevice* registeredDevice(const char* name) const;
 
-    // Opens the device: 0 active, -1 not registered, -2 not opened. Without the rest it takes all domains.
+    // Opens the device. Returns 0 active, -1 not registered, -2 not opened. The first form takes all domains.
     i32 activateDevice(const char* name);
     i32 activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain);
     i32 deactivateDevice(const char* name); // 1 not active, 2 not closed
-    void deactivateAllDevices();            // but those of startup logs
+    void deactivateAllDevices();            // except those of startup logs
     bool isActiveDevice(const char* name) const;
     bool isAnyDeviceActive() const;
     // The active device that takes only this domain, as startup logs do.
     const SAaSysLogDevice* domainDevice(u32 domain) const;
 
-    // length bytes of lines, each ended by a NUL.
+    // Writes length bytes of lines, each ended by a NUL.
     void write(u32 length, const char* data, u32 domain, void* notifyContext = nullptr,
                Notify notify = nullptr);
 
@@ -53,7 +53,7 @@ private:
     u32 packetSize_ = 0;
 };
 
-// Writes lines into a file of the file service until it has its size, then closes itself.
+// Writes lines into a file until it has its full size, then closes itself.
 class CSyslogDeviceFile {
 public:
     CSyslogDeviceFile() = default;

@@ -89,7 +89,7 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
             return 0; // the device set tries again
         written_ += u32(line.size());
     }
-    if (AaFileFlush(file_) != 0) { // to go on would print of every block that the volume is full
+    if (AaFileFlush(file_) != 0) { // otherwise, every block would print that the volume is full
         selfPrint(Wrn, "%s(): file %s can't be written, it ends here", "CSyslogDeviceFile_Write",
                   fileName_.c_str());
         close();
@@ -111,7 +111,8 @@ i32 CSyslogDeviceSim::write(u32 length, const char* data)
     for (std::string_view line; lines.next(line);) {
         if (line.size() < 2)
             continue;
-        // The carriage return is shown as a blank. Past stdio: prints of signal handlers come here too.
+        // The carriage return becomes a blank. Not written through stdio, because signal handlers also print
+        // here.
         const iovec parts[] = {{const_cast<char*>(line.data()), line.size() - 2},
                                {const_cast<char*>(" \n"), 2}};
         while (writev(STDOUT_FILENO, parts, 2) < 0 && errno == EINTR) {

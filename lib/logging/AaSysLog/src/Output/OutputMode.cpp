@@ -29,7 +29,7 @@ bool isRemoteServerOn()
     return AaConfigRadGetValue(radRemoteServerMode) != 0;
 }
 
-// In this process, then in the whole system; gives what failed, or NULL.
+// Sets the value in this process, then in the whole system. Returns where this failed, or NULL.
 const char* setRemoteServerMode(u32 value)
 {
     if (AaConfigRadSetValue(radRemoteServerMode, value) != EAaConfigRet_Ok)
@@ -164,7 +164,7 @@ void OutputDeviceManager::use(std::unique_ptr<Device> device, EVariant variant)
     deviceVariant_ = variant;
 }
 
-// On a slave the device that serves the remote syslog server may already lead where the output is to go.
+// On a slave, the remote syslog server's device may already have the destination that the output needs.
 bool OutputDeviceManager::reuseRemoteDevice(EVariant variant)
 {
     Device* remote = Manager::getDevice(remoteDeviceId_);
@@ -320,7 +320,7 @@ u32 OutputDeviceManager::activateRemoteSyslogServer(AaSysLogRemoteSyslogStartReq
     if (!failed)
         return 0;
     selfPrint(Err, "%s: Setting logFormat %s to %d failed", name, failed, request.logFormat);
-    // Refused: nothing must run on that the client believes to be off.
+    // The request fails, so nothing may go on running that the client believes to be off.
     Manager::remove(remoteDeviceId_);
     remoteDeviceId_ = 0;
     AaConfigRadSetValue(radRemoteServerMode, 0);
@@ -360,7 +360,7 @@ void OutputDeviceManager::activateRemoteSysLogServerSlave()
                   "%s Not recommended output mode used(flag 0x10041) please check your configuration against "
                   "AaSysLog API document! Output mode not changed, relaying on custom user settings.",
                   name);
-    } else if (remoteDeviceId_ == 0) { // the master may tell it twice
+    } else if (remoteDeviceId_ == 0) { // the master may notify twice
         std::unique_ptr<Device> device;
         if (config_.udpAddressType == ipv6Type)
             device = directUdp();

@@ -1,5 +1,4 @@
-// The choice of the device that the output mode asks for. Everything here is called with the service lock
-// held.
+// Chooses the device for the output mode. Call everything here with the service lock held.
 #pragma once
 #include "ActiveDevices.h"
 
@@ -15,17 +14,17 @@ struct SAaSysLogDirectUdpOutputConfiguration {
     bool operator==(const SAaSysLogDirectUdpOutputConfiguration&) const = default;
 };
 
-// Turns the configured output mode into one device, and serves a remote syslog server on request.
+// Opens the one device that the configured output mode needs, and serves a remote syslog server on request.
 class OutputDeviceManager {
 public:
-    // From the configuration; control settings replace its output mode and targets.
+    // Uses the configuration; control settings replace its output mode and targets.
     void updateOutputMode(const SAaSysLogCtrlParams* settings = nullptr);
     void updateOutputMode(const SAaSysLogDirectUdpOutputConfiguration& direct);
 
-    // On the master node; they give the status of the answer.
+    // For the master node. They return the status for the response.
     u32 activateRemoteSyslogServer(AaSysLogRemoteSyslogStartReq& request);
     u32 deactivateRemoteSysLogServer();
-    // On other nodes, when the master's R&D value changes.
+    // For other nodes, when the master's R&D value changes.
     void activateRemoteSysLogServerSlave();
     void deactivateRemoteSysLogServerSlave();
 

@@ -1,5 +1,5 @@
-// Holds packets of print lines until they can go out; when it is full the oldest give way. Its users hold the
-// service lock.
+// Holds packets of print lines until they can be sent; when it is full, the oldest are dropped. Use it with
+// the service lock held.
 #pragma once
 #include "AaBase.h"
 #include <deque>
@@ -18,7 +18,7 @@ public:
     PacketBuffer& operator=(const PacketBuffer&) = delete;
 
     void add(const char* data, u32 size, u32 domain);
-    Packet take(); // the oldest; only when there is one
+    Packet take(); // the oldest packet; there must be one
     bool isEmpty() const { return packets_.empty(); }
     u32 size() const { return held_; }
 
@@ -27,7 +27,7 @@ private:
 
     std::deque<Packet> packets_;
     u32 capacity_;
-    u32 held_ = 0; // with a head for each packet
+    u32 held_ = 0; // bytes, with a head for each packet
     u32 buffered_ = 0, dropped_ = 0;
     u64 bufferedBytes_ = 0, droppedBytes_ = 0;
 };

@@ -91,7 +91,7 @@ ArchiveFolder::ArchiveFolder(const std::string& logFolder)
     constexpr char name[] = "Postmortem";
     const std::string configured = aaTagText(SYSLOG_TAG("postmortem.log.path")).value_or("");
     if (!configured.empty() && PathType(configured).getType() != EPathType::rpram) {
-        // SysCom has not started yet.
+        // SysCom has not started yet, so the node's id comes from the tags.
         if (const u16 node = aaTagU16(aaTagOwnNid).value_or(aaTagU16(aaTagDaemonOwnNid).value_or(0)))
             setPath(aaFormat("%s/0x%x_aasyslog", withoutSlash(configured).c_str(), node));
         else
@@ -116,9 +116,9 @@ bool ArchiveFolder::initDirectory()
         setPath(logFolder_);
         result = createDirectory(path_);
     }
-    if (result == Directory::failed) // the node starts all the same, and prints to the Linux system log
+    if (result == Directory::failed) // the node starts anyway, and prints to the Linux system log
         aaReport(aaCodeServiceStart, "Postmortem::initDirectory AaSysLog can't init directory");
-    // Before any archive is removed, or the numbers would begin anew where only one is kept.
+    // Before any archive is removed: if only one is kept, the numbers would otherwise begin again.
     lastId_ = std::max(findLastIdInPath(path_, archivePrefix), findLastIdInPath(pathStb_, archivePrefix));
     return result == Directory::existed;
 }
@@ -145,7 +145,7 @@ void ArchiveFolder::takeArchivesOf(const std::string& folder)
     std::vector<ListedFile> files = listFiles(folder, archivePrefix);
     selfPrint(Inf, "%s: Found %zd %s files in path %s", "movePostmortems", files.size(), archivePrefix,
               folder.c_str());
-    std::ranges::stable_sort(files, {}, parseIdFromFileName); // the newest stays the newest
+    std::ranges::stable_sort(files, {}, parseIdFromFileName); // so the newest gets the highest number
     for (const ListedFile& file : files)
         take("movePostmortemToPath", file.path);
 }
@@ -173,7 +173,7 @@ std::string ArchiveFolder::newest() const
 
 void ArchiveFolder::registerFilesToSnapshot() const
 {
-    static auto& registered = *new std::list<std::string>; // the callbacks use them
+    static auto& registered = *new std::list<std::string>; // never destroyed: the callbacks use them
     const std::vector<ListedFile> files = archives();
     for (size_t age = 1; age <= files.size(); ++age) {
         const char* path = registered.emplace_back(files[files.size() - age].path).c_str();

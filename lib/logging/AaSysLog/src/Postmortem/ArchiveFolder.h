@@ -1,4 +1,4 @@
-// Where the numbered archives lie, how many are kept, and which number is next.
+// The folder of the numbered archives. It knows how many are kept, and which number is next.
 #pragma once
 #include "Files/FileSteps.h"
 #include "PathType.h"
@@ -7,18 +7,19 @@ namespace aaSysLog {
 
 constexpr char archivePrefix[] = "AaSysLog_", metaPrefix[] = "SystemMeta_";
 
-// The highest number among the files of a folder that have one of the two prefixes; 0 when there is none.
+// The highest number among the folder's files with this prefix, one of the two above; 0 if there are none.
 u32 findLastIdInPath(const std::string& folder, const char* prefix);
-// The twin of a folder on the standby side; empty when it is not there.
+// The same folder on the standby side; empty if it does not exist.
 std::string standbyOf(const std::string& folder);
-// Counts, in the folder, the starts that have tried to pack it: what cannot be done is not tried for ever.
+// Counts, in the folder, how many starts have tried to pack it. Returns true after several of them, so that
+// impossible work is not repeated forever.
 constexpr char triesName[] = "tries";
 bool isTriedOften(const std::string& folder);
 
 class ArchiveFolder {
 public:
     explicit ArchiveFolder(const std::string& logFolder); // as configured
-    bool initDirectory();                                 // true when it was there before
+    bool initDirectory();                                 // true if the folder existed before
 
     const std::string& path() const { return path_; }
     EPathType type() const { return PathType(path_).getType(); }
@@ -40,7 +41,8 @@ private:
     u32 lastId_ = 0;
 };
 
-// Archives in the form of earlier versions, "pm_2_*" and "pm_1_*" in the log folder, become numbered ones.
+// Turns archives in the form of earlier versions, "pm_2_*" and "pm_1_*" in the log folder, into numbered
+// ones.
 void handleLegacyPostmortems(const std::string& logFolder, ArchiveFolder& archives);
 
 } // namespace aaSysLog

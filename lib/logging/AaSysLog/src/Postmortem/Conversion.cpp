@@ -20,7 +20,7 @@ SAaSysLogBuffer& headOf(std::string& runtimeFile)
     return *reinterpret_cast<SAaSysLogBuffer*>(runtimeFile.data());
 }
 
-// A runtime file of an earlier version in the present form; empty when it is none.
+// Converts a runtime file of an earlier version to the present form; empty if it is not such a file.
 std::string CSysLogRingBufferLinux_TryToConvert(std::string& old)
 {
     constexpr u32 head = offsetof(SAaSysLogBuffer, storage), more = SAaSysLogBuffer::storageShorter;
@@ -146,7 +146,7 @@ void CSysLogRingBufferLinux_HandlePostmortemFiles(const std::string& folder,
         return !file.name.ends_with(".bin") || isHistoryFile(file.name);
     });
     for (const ListedFile& file : listFiles(folder))
-        if (isAllDone && isHistoryFile(file.name)) { // without its runtime file
+        if (isAllDone && isHistoryFile(file.name)) { // its runtime file is missing
             selfPrint(Wrn, "%s: Unexpected file = %s, ", "CSysLogRingBufferLinux_CleanupUnrecognizedFiles",
                       file.name.c_str());
             removeFile(name, file.path);

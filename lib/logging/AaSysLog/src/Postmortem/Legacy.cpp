@@ -33,7 +33,7 @@ void handleUnrecognizedSyslogPM1(const ListedFile& file, const ArchiveFolder& ar
               target.c_str(), isMoved, archives.getCurrId() - 1);
 }
 
-// Each file of the run before the last is an archive.
+// Each file of the run before the last becomes an archive.
 void handleLegacyPM2(const std::string& logFolder, ArchiveFolder& archives)
 {
     constexpr char name[] = "handlePM2File";
@@ -68,7 +68,7 @@ bool addFilesToTempZip(const std::string& path, const std::vector<std::string>& 
     return result == 0;
 }
 
-// The files of the last run go into one archive together, or stay for the next start.
+// The files of the last run go into one archive together. If this fails, they stay for the next start.
 void handleLegacyPM1(const std::string& logFolder, ArchiveFolder& archives)
 {
     constexpr char name[] = "handlePM1File", tempZip[] = "/ram/tmp_pm_1.zip";

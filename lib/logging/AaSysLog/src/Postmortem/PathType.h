@@ -1,4 +1,4 @@
-// The volume that a path lies on, as far as it matters for keeping logs.
+// The kind of volume that a path is on.
 #pragma once
 #include <string>
 
@@ -20,7 +20,7 @@ public:
             }
     }
     EPathType getType() const { return type_; }
-    const std::string& getSubPath() const { return subPath_; } // behind the volume, with its '/'
+    const std::string& getSubPath() const { return subPath_; } // the path after the volume, with its '/'
 
 private:
     EPathType type_;

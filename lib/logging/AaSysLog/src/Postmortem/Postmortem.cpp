@@ -1,12 +1,13 @@
-// Two tasks fill the archive in a working folder, one with the runtime and startup logs, one with the SYSTEM
-// logs. The one that ends last moves it into place, and only then do the sources go. A start that ends before
-// leaves them to the next, which packs them too. When that happens again and again, the logs of the first run
-// and of the newest are kept: the first tells how it began. In the archive, its names begin with "earlier_".
+// Two tasks fill the archive in a working folder: one adds the runtime and startup logs, the other the SYSTEM
+// logs. The task that ends last moves the archive into place, and only then are the sources deleted. If the
+// node ends before that, the next start packs the sources too. If this happens again and again, the logs of
+// the first and of the newest run are kept, because the first one shows how it began. Its names in the
+// archive begin with "earlier_".
 //
-// The runtime files never leave the volume of the logs before they are in an archive. In its folder
-// "syslog_temp" they wait in "newRun" while they are gathered, then in "lastRun", and in "earlierRun" for the
-// first of several runs. If the volume has no room for the log of this run beside them, they become text
-// before the start goes on. The archive is filled in "/ram/syslog_temp" if there is still no room.
+// The runtime files stay on the log volume until they are in an archive. In its folder "syslog_temp" they are
+// gathered in "newRun", and then wait in "lastRun", or in "earlierRun" for the first of several runs. If the
+// volume has no room for this run's log beside them, they are converted to text before the start goes on. If
+// there is still no room, the archive is filled in "/ram/syslog_temp".
 #include "Postmortem.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
@@ -28,7 +29,7 @@ namespace aaSysLog {
 
 namespace {
 
-constexpr char marker[] = "/rpram/aasyslog/runtime_AaSysLog.ver"; // there while no packing is under way
+constexpr char marker[] = "/rpram/aasyslog/runtime_AaSysLog.ver"; // exists while nothing is being packed
 constexpr char earlierPrefix[] = "earlier_";
 
 std::string asEarlier(const std::string& path)
@@ -112,16 +113,16 @@ private:
     const std::string logFolder_;
     const std::array<std::string, 2> workFolders_{
         logFolder_.substr(0, logFolder_.rfind('/')) + "/syslog_temp/", "/ram/syslog_temp/"};
-    std::string workFolder_; // of this start
+    std::string workFolder_; // the one that this start uses
     ArchiveFolder archives_;
     SystemFolders systemFolders_;
     std::mutex archiveMutex_;
-    std::vector<std::string> packed_; // files of the archive, still where they were
+    std::vector<std::string> packed_; // files that are in the archive, but not yet deleted
     std::atomic<u32> remainingSteps_{2};
     std::atomic<bool> isDone_{false};
 };
 
-Postmortem* postmortem; // never destroyed: its tasks may outlast the stop
+Postmortem* postmortem; // never destroyed: its tasks may run after the stop
 
 template <void (Postmortem::*task)()>
 void Postmortem::inBackground(const char* name)
@@ -163,7 +164,7 @@ void Postmortem::handlePostmortems()
     inBackground<&Postmortem::handlePostmortemsTask>("handlePostmortemsTask");
 }
 
-// The folder in which a run's files wait, with its '/'; empty when there is none.
+// Returns the folder in which a run's files wait, with its '/'; empty if it does not exist.
 std::string Postmortem::waiting(const char* run) const
 {
     const std::string folder = workFolders_[0] + run + '/';
@@ -175,9 +176,9 @@ void Postmortem::moveRuntimeToTemp()
     const std::vector<ListedFile> files = listFiles(logFolder_, "runtime_");
     for (const std::string& folder : workFolders_)
         for (const ListedFile& file : listFiles(folder))
-            if (contains(file.name, archivePrefix)) // a draft: what is in it still waits
+            if (contains(file.name, archivePrefix)) // an unfinished archive: its sources still exist
                 removeFile(__func__, file.path);
-    const std::string incoming = workFolders_[0] + "newRun/"; // may be there from a start that ended in here
+    const std::string incoming = workFolders_[0] + "newRun/"; // may exist, if a start ended in this function
     if ((!files.empty() || AaFileDirExists(incoming.c_str())) && ensureFolder(__func__, workFolders_[0]) &&
         ensureFolder(__func__, incoming)) {
         for (const ListedFile& file : files) {
@@ -198,7 +199,7 @@ void Postmortem::moveRuntimeToTemp()
     ensureFolder(__func__, workFolder_);
 }
 
-// Whether the volume of the logs has too little room for the log of this run beside the work on earlier ones.
+// True if the log volume has too little room for this run's log beside the files of earlier runs.
 bool Postmortem::isTight() const
 {
     u64 size = config_.runtimeLogSize;
@@ -208,7 +209,7 @@ bool Postmortem::isTight() const
     return aaRoomIn(logFolder_) < size;
 }
 
-// Without the decoder: the start waits for this, and the decoder may hang.
+// Converts the files without the decoder, because the start waits for this and the decoder may hang.
 void Postmortem::convertWaiting() const
 {
     for (const char* name : {"earlierRun", "lastRun"}) {
@@ -216,12 +217,12 @@ void Postmortem::convertWaiting() const
         if (!run.empty() && !isTriedOften(run))
             convert(run);
         for (const ListedFile& file : listFiles(run))
-            if (file.name.ends_with(".bin")) // there was no room for its text, and this run needs its room
+            if (file.name.ends_with(".bin")) // there was no room for its text, and this run needs the space
                 CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
     }
 }
 
-// Runtime files go even when they could not be moved: this run needs their names and their room.
+// Removes runtime files even if they could not be moved, because this run needs their names and their space.
 void Postmortem::cleanupRpram()
 {
     for (const ListedFile& file : listFiles(logFolder_)) {
@@ -260,8 +261,8 @@ bool Postmortem::runDecoder(const std::string& run)
     return result == 0 && status == 0;
 }
 
-// A decoder that was killed leaves half a text beside the runtime file. It must not take the whole one's
-// name.
+// A decoder that was killed leaves an incomplete text beside the runtime file. It is removed once the
+// complete text exists.
 void Postmortem::convert(const std::string& run) const
 {
     std::vector<std::string> halves;
@@ -279,7 +280,8 @@ void Postmortem::packRun(const std::string& run, bool isEarlier)
 {
     constexpr char name[] = "compressRuntimes";
     auto isRaw = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
-    bool isHopeless = false; // its files may be what ended the daemon each time: they are packed as they are
+    bool isHopeless = false; // these files may have ended the daemon each time, so they are packed
+                             // unconverted
     bool isDecoded = false;
     if (std::ranges::any_of(listFiles(run), isRaw)) {
         isHopeless = isTriedOften(run);
@@ -319,7 +321,8 @@ void Postmortem::listAndAppendOldStartups()
     }
 }
 
-// Adding overwrites the end of a zip, so a failure would cost what is in it: the work is done on a copy.
+// Adding to a zip overwrites its end, so a failure would damage what is already in it. Therefore a copy is
+// changed.
 bool Postmortem::append(const char* caller, const std::string& file)
 {
     const AaMutexLock lock(archiveMutex_);
@@ -394,8 +397,8 @@ void Postmortem::removePacked()
     systemFolders_.removeArchived();
 }
 
-// An archive that has found no place is offered with the files that nobody could read. So are runtime files
-// for whose text there was no room; they also stay for the next start.
+// Offers to snapshots, with the unrecognized files, an archive that could not be moved into place and the
+// runtime files whose text found no room. These also stay for the next start.
 void Postmortem::cleanupTemp()
 {
     selfPrint(Inf, "%s: handling unrecognized files", __func__);
@@ -447,7 +450,8 @@ void handleSystemPostmortemsProcess()
         postmortem->handleSystemPostmortems();
 }
 
-// A stop soon after the start gives the tasks a moment: the working folder does not outlive a reset.
+// If the node stops soon after its start, this waits a moment for the tasks, because a reset deletes the
+// working folder.
 void handlePostmortemsCleanup()
 {
     constexpr u32 patienceUs = 2'000'000, stepUs = 5000;

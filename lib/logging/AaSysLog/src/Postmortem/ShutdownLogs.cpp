@@ -20,7 +20,7 @@ namespace {
 
 constexpr char collectedName[] = "ubx_shutdown_syslog.zip";
 const char* ubxPostmortemBackupDir;
-auto& packed = *new std::vector<std::string>; // what the last archive holds
+auto& packed = *new std::vector<std::string>; // the files in the last archive
 std::atomic<bool> isConfigSynced{false};
 
 int ubxPostmortemPrepare(const char*, const void*)
@@ -30,7 +30,7 @@ int ubxPostmortemPrepare(const char*, const void*)
                                                                                  : AATRBL_CB_NOT_READY;
 }
 
-// Gives the files that were added.
+// Returns the files that were added.
 std::vector<std::string> addAll(const char* caller, Zip& zip, const std::vector<ListedFile>& files)
 {
     std::vector<std::string> added;

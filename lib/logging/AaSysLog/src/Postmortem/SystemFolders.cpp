@@ -25,7 +25,8 @@ void removeFolder(const char* caller, const std::string& folder)
         selfPrint(Wrn, "%s: Failed to remove dir %s, ret=%d", caller, folder.c_str(), result);
 }
 
-// True when the archive has all of the folder's logs. They stay as they are, each log is joined elsewhere.
+// Adds a folder's logs to the archive; true if it then has them all. The folder does not change, because its
+// logs are joined in another one.
 bool listAndAppendSystemPostmortemsToZip(const std::string& folder, const SystemFolders::Append& append)
 {
     const std::string joined = "/ram/syslog_system_temp";
@@ -73,7 +74,7 @@ void SystemFolders::rotate(u32 archiveId)
               hasFallbackOccured() ? "FALLBACK DETECTED" : "no fallback");
 }
 
-// Earlier versions wrote straight into the folder.
+// Moves files of earlier versions, which were written directly into path_.
 void SystemFolders::moveLegacySystemRuntimes() const
 {
     constexpr char name[] = "moveSystemRuntimeToDir";
@@ -99,7 +100,7 @@ void SystemFolders::renameSystemRuntimeDir() const
                       result);
     };
     if (!AaFileDirExists(runtime_.c_str()))
-        return; // the last start got no further
+        return; // the last start ended before this folder was made
     if (!AaFileDirExists(pm2_.c_str())) {
         rename("pm1Dir", pm1_, "pm2Dir", pm2_);
     } else if (AaFileDirExists(pm1_.c_str())) {
@@ -109,7 +110,7 @@ void SystemFolders::renameSystemRuntimeDir() const
     rename("runtimeDir", runtime_, "pm1Dir", pm1_);
 }
 
-// The other side has run later than this one: the last run's logs are there.
+// True if the standby side has run later than this one. The last run's logs are then there.
 bool SystemFolders::hasFallbackOccured() const
 {
     return metaId(pm1_) < metaId(standbyRuntime_);
@@ -129,7 +130,7 @@ void SystemFolders::archiveLastRun(const Append& append, const Append& appendEar
                       baseName(file).c_str());
             return append(file);
         });
-        return; // that side is not ours to change
+        return; // the files of the standby side must not be changed
     }
     for (const std::string& folder : {pm2_, pm1_}) {
         if (!AaFileDirExists(folder.c_str()))

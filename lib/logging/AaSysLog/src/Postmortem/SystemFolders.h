@@ -1,6 +1,6 @@
-// The SYSTEM logs of the runs: "sysRuntime" holds those of this one, "sysPm1" those of the last until their
-// archive is in place, "sysPm2" those of the first run for which no start has come so far. A file
-// "SystemMeta_<n>.id" in each tells which archive was next then.
+// The SYSTEM logs of each run. "sysRuntime" holds those of this run, "sysPm1" those of the last run until its
+// archive is in place, "sysPm2" those of the first run that is not archived yet. In each folder, the name of
+// the file "SystemMeta_<n>.id" gives the number of the next archive at that time.
 #pragma once
 #include "Files/FileSteps.h"
 #include <functional>
@@ -13,7 +13,7 @@ public:
     bool hasSystemLogPath() const { return !path_.empty(); }
 
     void rotate(u32 archiveId);
-    // Makes one file of each log. They tell whether it is in the archive.
+    // Joins the files of each log. The Append functions return whether a file is in the archive.
     using Append = std::function<bool(const std::string&)>;
     void archiveLastRun(const Append& append, const Append& appendEarlier);
     void removeArchived(); // once the archive is in place

@@ -14,7 +14,7 @@ void removeFolder(const char* caller)
         selfPrint(Err, "%s: AaFileRemoveDir of %s failed, fileRet = %d", caller, unrecognizedFolder, result);
 }
 
-// Only a copy in the log folder goes; the zip itself is there for every snapshot of this run.
+// Deletes only a copy in the log folder; the zip itself stays for every snapshot of this run.
 int deleteZippedUnrecognizedFilesDir(const char* logicalName, const void*)
 {
     const SAaSysLogShared* shared = aaSyslogShared();

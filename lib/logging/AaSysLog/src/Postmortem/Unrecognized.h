@@ -1,5 +1,5 @@
-// What a start finds of the last run and cannot make text of is not deleted unseen: it is set aside, zipped
-// and offered to snapshots.
+// Keeps those files of the last run that a start cannot convert to text: they are moved to a folder of their
+// own, zipped and offered to snapshots.
 #pragma once
 #include "Files/FileSteps.h"
 
@@ -10,7 +10,7 @@ constexpr char unrecognizedFolder[] = "/ram/pm_1_aasyslogUnrecognized/",
 
 void CSysLogRingBufferLinux_InitDirForUnrecognizedFiles(); // once, before the first file is moved
 void CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(const ListedFile& file);
-void copyAside(const ListedFile& file); // of a file that the next start needs
+void copyAside(const ListedFile& file);                   // for a file that the next start needs
 void CSysLogRingBufferLinux_HandleUnrecognizedFilesDir(); // once, after the last
 
 } // namespace aaSysLog

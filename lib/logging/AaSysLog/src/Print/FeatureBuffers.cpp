@@ -1,10 +1,10 @@
-// Feature ring buffers: each keeps the latest prints of one feature in this process, also those that never
+// Feature ring buffers: each keeps the latest prints of one feature in this process, even those that never
 // reach the log.
 //
-// The elements form a list that only grows and is never destroyed; a removed element waits for the next
-// feature. So printing threads walk it without a lock and take only the lock of their feature's element,
-// where they check again whose it is. Lock order: element, then log domain. Nothing is called back,
-// formatted, looked up or written to a file under an element's lock.
+// The elements form a list that only grows and is never destroyed; a removed element is used again for the
+// next feature. So printing threads walk through the list without a lock. They lock only their feature's
+// element, and then check again that it belongs to the feature. Lock order: element, then log domain. While
+// an element is locked, call no callback, format no text, look up no name and write no file.
 #include "Files/FileSteps.h"
 #include "FeatureBuffers.h"
 #include "AaConfigRad.h"
@@ -32,20 +32,19 @@ constexpr u32 minimumSize = 512;
 
 struct Element {
     std::atomic<u32> featureId{0}; // 0: free
-    std::recursive_mutex mutex;    // a print may interrupt its holder
+    std::recursive_mutex mutex;    // recursive: a signal handler may print while its thread holds it
     u32 severityLevel = 0;
     TAaSysLogErrorCallback onError = nullptr;
     u32 putCount = 0;
     std::vector<u8> ring;
-    std::string snapshotFile; // its logical name, when it is offered
+    std::string snapshotFile; // its logical name, if snapshots collect it
     Element* next = nullptr;
 };
 
 constinit std::atomic<Element*> elements{nullptr};
-constinit std::mutex registration; // taken before an element
+constinit std::mutex registration; // lock this before an element
 
-// An element, locked, if it still belongs to the feature. A signal handler that interrupts its thread here
-// gets none.
+// Locks a feature's element, if there is one. A signal handler that interrupts its thread here gets none.
 class Locked {
 public:
     explicit Locked(u32 featureId)
@@ -108,7 +107,7 @@ void put(Element& element, NewPrint& print)
     u8* payload = nullptr;
     while (!(payload = CBipoBuffer_PutReserve(ring, print.size())))
         if (!dropOldest(ring))
-            return; // no room for it even alone
+            return; // too large even for an empty buffer
     print.head.time = aaUtcNow();
     print.head.domainId = aaSyslogProcess.domain;
     print.head.printNumber = ++element.putCount % 255 + 1;
@@ -118,7 +117,7 @@ void put(Element& element, NewPrint& print)
         dropOldest(ring);
 }
 
-// Moves the buffer into the log of the process.
+// Moves the buffer into the process's log.
 void dumpToLog(Element& element, const char* name, u32 featureThreshold)
 {
     constexpr char function[] = "CSyslogStorage_FeatureBuffer_DumpToRuntime";
@@ -161,7 +160,7 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
     tell("Ended");
 }
 
-// Gives the logical name under which snapshots were offered the buffer.
+// Frees an element. Returns the logical name under which snapshots were offered its buffer.
 std::string release(Element& element)
 {
     element.featureId = 0;
@@ -177,7 +176,7 @@ u32 featureOf(const void* userData)
     return u32(reinterpret_cast<uintptr_t>(userData));
 }
 
-// Instances of one application have the same logical names, and are collected side by side.
+// The process id distinguishes the instances of an application, which have the same logical names.
 std::string snapshotPath(const std::string& logicalName)
 {
     return ("/ram/" + std::to_string(getpid()) + "_" + logicalName).substr(0, 79);
@@ -203,7 +202,7 @@ int deleteAfterSnapshot(const char* logicalName, const void*)
     return result;
 }
 
-// 0 written, -2 not opened, -3 not closed
+// Returns 0 written, -2 not opened, -3 not closed.
 i32 writeLines(std::vector<u8>& ring, const char* fileName)
 {
     constexpr char function[] = "CSyslogStorage_FeatureBuffer_DumpToFile";
@@ -230,7 +229,7 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
             selfPrint(Wrn, "%s(): Failed in AaFileWrite printSize=%u", function, length);
             break;
         }
-        if ((sinceRest += length) >= 65536) { // others want the disk, too
+        if ((sinceRest += length) >= 65536) { // lets others use the disk, too
             usleep(1000);
             sinceRest = 0;
         }
@@ -258,7 +257,7 @@ void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char
         TAaSysLogErrorCallback onError = nullptr;
         if (Locked element(featureId); element && !(onError = element->onError))
             dumpToLog(*element, name, threshold);
-        if (onError) // under no lock: it may register, dump or remove any buffer
+        if (onError) // without a lock, because it may register, dump or remove any buffer
             onError();
     }
     if (Locked element(featureId); element && severity <= element->severityLevel)
@@ -271,7 +270,7 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
     constexpr char name[] = "AaSysLogRegisterRingBuffer";
     selfPrint(Dbg, "%s(): IN: featureId=%u bufferSize=%u severityLevel=%u", name, featureId, bufferSize,
               severityLevel);
-    // The parameter counts once its domain is there: buffers for the start are registered before.
+    // The parameter only applies once its domain exists; buffers for the start are registered before that.
     if (AaConfigRadGetValue(radFeatureBuffer) == 0 && featureName(radFeatureBuffer)) {
         selfPrint(
             Wrn,
@@ -316,7 +315,7 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
         element->putCount = 0;
         element->ring = std::move(ring);
         element->snapshotFile.clear();
-        element->featureId = featureId; // last: now prints find it
+        element->featureId = featureId; // last: from now on, prints find it
     }
     if (!free) {
         element->next = elements;
@@ -420,7 +419,7 @@ u32 AaSysLogDumpRingBufferToFile(u32 featureId, const char* fileName)
 {
     constexpr char name[] = "AaSysLogDumpRingBufferToFile";
     selfPrint(Dbg, "%s() IN featureId=%u fileName=%s", name, featureId, fileName);
-    std::vector<u8> ring; // a copy: the feature goes on printing while the file is written
+    std::vector<u8> ring; // a copy, because the feature goes on printing while the file is written
     if (Locked element(featureId); element) {
         StorageBusy busy;
         ring = element->ring;

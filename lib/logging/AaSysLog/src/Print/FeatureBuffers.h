@@ -1,4 +1,4 @@
-// What the print calls use of the feature ring buffers.
+// The functions of the feature ring buffers that the print calls use.
 #pragma once
 #include "AaBase.h"
 #include <atomic>
@@ -11,6 +11,6 @@ inline bool aaFeatureBuffersInUse()
     return aaFeatureBufferCount.load(std::memory_order_relaxed) != 0;
 }
 void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char* format, va_list arguments);
-// Moves a buffer into the log, runs switchOver, which must not print, and removes the buffer. Who prints of
-// the feature meanwhile waits for the end. False when there is no such buffer.
+// Moves a buffer into the log, calls switchOver, which must not print, and removes the buffer. Threads that
+// print for this feature meanwhile wait for the end. Returns false if there is no such buffer.
 bool aaFeatureBufferGiveWay(u32 featureId, void (*switchOver)());

@@ -15,8 +15,8 @@
 
 namespace {
 
-// The offset of the local time. Asking for it takes a lock of the C library, so it is asked for once, at
-// load.
+// The offset of the local time. It is read only once, when the library is loaded, because reading it takes a
+// lock of the C library.
 long localOffset()
 {
     static const long offset = [] {
@@ -47,8 +47,8 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
                  : snprintf(head + n, sizeof head - n, ": ");
 
     if (const AaDescriptor log{socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)}) {
-        // A stuck system log must not stop the node. Who finds it so has waited for the whole process: its
-        // lines of the next seconds go out only when there is room at once.
+        // A stuck system log must not stop the node. After one thread has waited in vain, the process does
+        // not wait again for some seconds: lines are then dropped unless they can be sent at once.
         static constinit std::atomic<u64> stuckUntil{0};
         const bool isStuck = aaNow() < stuckUntil;
         timeval patience{1, 0};

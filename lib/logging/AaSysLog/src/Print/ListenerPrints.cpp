@@ -1,4 +1,4 @@
-// Prints with a text of their own road, and the calls that are left of earlier interfaces.
+// The print calls of the Linux log listener, and those that remain of earlier interfaces.
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"

@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <cstring>
 
-// A print before it has its place: all that can be found out without the lock. Time, domain and number follow
-// under it, so that they rise from print to print.
+// A print before it is stored, with everything that can be prepared without the lock. Time, domain and number
+// are added with the lock held, so that they increase from print to print.
 struct NewPrint {
     SSyslogStorageObject head;
     const char* text;
-    u32 lineEnds[2]; // offsets of the last carriage return and line feed, which are not kept; length: none
+    u32 lineEnds[2]; // offsets of the last carriage return and line feed, which are left out; length: none
     bool withThreadName = false;
     char threadName[20];
 

@@ -1,4 +1,4 @@
-// The print modes once the log can be reached, and the way back to files at the end.
+// The print modes that are used once the log is available, and the return to files at the shutdown.
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
 #include "Output/LocalDeviceSet.h"
@@ -20,7 +20,7 @@ namespace {
 enum class PrintMode : u32 { Normal = 0, Limited = 1, Shutdown = 2 };
 std::atomic<PrintMode> printMode{PrintMode::Normal};
 
-// What is left of the node's logging state when the process shuts down.
+// Copies of the node's logging state, for prints after the process has begun its shutdown.
 CSyslogFilter lastFilter;
 CSyslogPrint lastPrint;
 
@@ -32,7 +32,7 @@ u32 roomWhenAllowed(u32 severity, u32 priority)
 
 void joinLateLog();
 
-// Also when there was no room for logs of our own.
+// Also takes prints while there is no room for the node's own logs.
 u32 roomInLinuxLog(u32 severity, u32 priority)
 {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
@@ -89,8 +89,8 @@ u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLog
                                    severity, text, length);
 }
 
-// To the Linux system log, or to the file that QOX_SHUTDOWN_LOGFILE names. That file takes the prints of the
-// shutdown alone, and while it is named no others go to the Linux system log.
+// Writes to file, or to the Linux system log if file is NULL. QOX_SHUTDOWN_LOGFILE names a file for the
+// prints of the shutdown. If it is set, earlier prints do not go to the Linux system log either.
 void writeOutside(const CSyslogPrint& formatter, const char* file, u32 severity, u32 length, const char* text)
 {
     char line[defaultPrintLength];
@@ -107,14 +107,14 @@ void processLinux(u32 severity, u32 length, const char* text, u32, u32)
         writeOutside(formatterNow(), nullptr, severity, length, text);
 }
 
-// The logs may be unmapped at any moment now.
+// Uses the copies, because the logs may be unmapped at any moment.
 void processShutdown(u32 severity, u32 length, const char* text, u32, u32)
 {
     writeOutside(lastPrint, getenv("QOX_SHUTDOWN_LOGFILE"), severity, length, text);
 }
 
-// The one output device of limited mode. Printing threads and signal handlers read it without a lock, so a
-// record never changes or goes once it is known; a device that comes again gets its old one.
+// The only output device of limited mode. Printing threads and signal handlers read it without a lock, so a
+// record never changes and is never deleted. A device that is registered again gets its old record.
 std::atomic<const SAaSysLogDevice*> limitedDevice{nullptr};
 
 const SAaSysLogDevice* lastingCopy(SAaSysLogDevice device)
@@ -165,7 +165,7 @@ constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
 constexpr Pipeline linuxOutput{roomInLinuxLog, processLinux, true};
 constexpr Pipeline shutdown{roomAlways, processShutdown, false};
 
-// There may be room for logs by now: then the next print goes there.
+// If there is room for logs by now, the next print goes there.
 void joinLateLog()
 {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);

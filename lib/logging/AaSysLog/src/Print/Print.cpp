@@ -1,5 +1,6 @@
-// The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of
-// the process's print mode. Debug prints that are switched off leave before anything else is done.
+// The print calls. Each one checks the guard, fills the feature's ring buffer, applies the rule for debug
+// prints and uses the Pipeline of the process's print mode. A debug print that is switched off returns before
+// any of this.
 #include "AaConfigRad.h"
 #include "Storage/CSyslogFilter.h"
 #include "FeatureBuffers.h"
@@ -16,7 +17,7 @@ constinit thread_local u32 PrintGuard::depth = 0;
 
 namespace {
 
-// Runs for every va_list of a variadic call.
+// Calls use with a copy of arguments, because a va_list can be read only once.
 template <class Use>
 inline void withArguments(va_list arguments, Use&& use)
 {
@@ -26,12 +27,13 @@ inline void withArguments(va_list arguments, Use&& use)
     va_end(copy);
 }
 
-// use(buffer, size) fills the text through a PrintText or by hand and returns its length.
+// fill(buffer, size) writes the text, through a PrintText or by hand, and returns its length.
 template <class Fill>
 void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
 {
     PrintersInside inside;
-    const Pipeline* pipeline = aaPipeline.load(); // after the count: whoever waits for it sees this print
+    const Pipeline* pipeline = aaPipeline.load(); // after the count: a thread that waits for the count sees
+                                                  // this print
     if (!pipeline->usesLogs)
         inside.leave();
     u32 room = pipeline->room(severity, priority);

@@ -1,4 +1,5 @@
-// A print made while the same thread is inside a print is dropped, or kept down to the limit's depth.
+// Drops a print that is made inside another print of the same thread, if they are nested deeper than the
+// limit.
 #pragma once
 #include "AaBase.h"
 

@@ -12,7 +12,8 @@ void PrintText::took(int wanted)
         length_ = u32(wanted) < size_ - length_ ? length_ + u32(wanted) : size_;
 }
 
-// Most pieces of a print are too short for a call of memcpy: both ends are copied, and they may overlap.
+// Most pieces of a print are too short for a call of memcpy. This copies both ends of a piece; they may
+// overlap.
 static inline void copyPiece(char* to, const char* from, size_t length)
 {
     auto copyEnds = [&]<class Word>(Word first) {
@@ -58,8 +59,8 @@ void PrintText::addNumber(Number value, int base)
     add({digits, std::min(length, sizeof digits)}); // tells the compiler that the piece is short
 }
 
-// Most prints are words with a few plain numbers and names in them, which need no general formatter. It takes
-// over at the first conversion of another kind.
+// Most prints are words with a few plain numbers and names, which need no general formatter. It takes over at
+// the first conversion of another kind.
 [[gnu::flatten]] PrintText& PrintText::format(const char* format, va_list arguments)
 {
     if (!format)

@@ -1,5 +1,5 @@
-// Builds the text of a print in a buffer of fixed size. A text that is cut counts its NUL, as stored prints
-// do.
+// Builds the text of a print in a buffer of fixed size. If the text is cut, its length includes the NUL, as
+// in stored prints.
 #pragma once
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
@@ -15,7 +15,7 @@ public:
     PrintText& add(std::string_view text);
     PrintText& format(const char* format, va_list arguments);
     PrintText& formatArgs(const char* format, ...) AA_PRINTF(2, 3);
-    // "DOMAIN/NAME, " of the feature's R&D parameter, in hexadecimal where it has no name.
+    // Adds "DOMAIN/NAME, " of the feature's R&D parameter, or its number in hexadecimal if it has no name.
     PrintText& feature(u32 featureId);
     u32 length() const { return length_; }
 
@@ -30,7 +30,7 @@ private:
     u32 length_ = 0;
 };
 
-// The room a print's text gets: on the stack as a rule, so that a print needs no heap.
+// The buffer for a print's text. It is normally on the stack, so that a print needs no heap.
 class TextBuffer {
 public:
     explicit TextBuffer(u32 size) : size_(size)
@@ -53,7 +53,7 @@ private:
     char local_[512];
 };
 
-// Debug prints are kept while their feature's R&D value is not 0.
+// True for a debug print whose feature has the R&D value 0.
 inline bool aaDebugIsOff(u32 severity, u32 featureId)
 {
     return severity == Dbg && AaConfigRadGetValue(featureId) == 0;

@@ -21,7 +21,7 @@ void readEeName()
     if (!comm[0])
         return;
     memcpy(name, comm, strnlen(comm, sizeof name - 1));
-    memcpy(eeName, name, sizeof name); // two threads at once write the same
+    memcpy(eeName, name, sizeof name); // two threads may do this at once, but write the same
     eeNameKnown.store(true, std::memory_order_release);
 }
 

@@ -1,4 +1,4 @@
-// Who prints: the calling thread and process, as prints name them. Cached, and right again after fork.
+// The calling thread and process, as prints name them. The values are cached, and read again after fork.
 #pragma once
 #include "AaBase.h"
 

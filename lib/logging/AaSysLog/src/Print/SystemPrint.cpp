@@ -21,7 +21,7 @@
 
 namespace {
 
-// Counts one more interrupt print on its way, if the quota has room for it.
+// Counts one more interrupt print on its way to the service; false if the quota has no room for it.
 bool interruptPrintBegin(SAaSysLogShared& shared)
 {
     StorageBusy busy; // a signal handler must not wait for the thread that it interrupts
@@ -48,8 +48,8 @@ bool interruptPrintAllowed(u32 severity)
            aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity));
 }
 
-// The broker's server lives on the master, and the node's broker watches it. At a start, the master may be
-// there before the broker has found it.
+// True if this node's broker sees the broker's server, which runs on the master. At a start, the master may
+// be up before the broker has found it.
 bool isMasterThere()
 {
     const SAaSysMbLocalInfo info = aaMbInfo();
@@ -92,7 +92,7 @@ void AaSysLogPrintI(u32 severity, const char* format, ...)
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     void* message =
         AaSysComMsgCreateInitialized(AASYSLOG_PRINT_IND_MSG, room + u32(sizeof(SAaSysLogPrintInd)), service);
-    if (!message) { // no room for messages is no reason to end the process: the print is lost
+    if (!message) { // without room for messages, the print is lost, but the process goes on
         interruptPrintEnd(*shared);
         return;
     }
@@ -112,7 +112,7 @@ void AaSysLogPrintI(u32 severity, const char* format, ...)
 void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
 {
     va_list arguments;
-    // Nothing slows a thread down that prints faster than the service reads.
+    // A thread may print faster than the service reads, and nothing slows it down.
     const bool hasRoom = aaSysComPoolHasRoom();
     if (!hasRoom || !isMasterThere()) {
         va_start(arguments, format);

@@ -1,5 +1,5 @@
-// The time of a print. Prints come before the time service is up and from signal handlers, so this is
-// arithmetic on the clock and nothing else.
+// The time of a print. It only uses arithmetic on the clock, because prints come before the time service is
+// up and from signal handlers.
 #pragma once
 #include "Storage/Layout.h"
 #include <time.h>

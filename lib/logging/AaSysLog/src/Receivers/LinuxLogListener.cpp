@@ -1,5 +1,5 @@
-// Prints of Linux programs that run without the library: each family sends its lines to a UDP port of its
-// own, the severity as a letter in brackets. One EU receives them all.
+// Receives prints of Linux programs that run without the library. Each family of programs sends its lines to
+// its own UDP port, with the severity as a letter in brackets. One EU receives them all.
 #include "Receivers.h"
 #include "AaDescriptor.h"
 #include "AaConfigRad.h"
@@ -40,7 +40,7 @@ constexpr Family families[] = {
     {19, "JUB_provider", 15019, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_provider")},
 };
 constexpr u32 familyCount = std::size(families);
-constexpr u32 stopIndex = familyCount; // as the data of an event
+constexpr u32 stopIndex = familyCount; // marks the stop event
 
 EAaSysLogSeverityLevel severityOf(char letter)
 {
@@ -132,7 +132,7 @@ private:
         return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) == 0;
     }
 
-    // Another daemon of the machine may have had a port when the node started, or a stranger.
+    // Opens the missing ports: another process of the machine may have had them when the node started.
     bool hasAllPorts()
     {
         const bool triesAgain = tries_.count(pauseMs * aaMillisecond);
@@ -169,7 +169,7 @@ private:
     u32 run()
     {
         for (;;) {
-            usleep(5000); // bounds what a flood of lines can cost
+            usleep(5000); // limits the processor time that a flood of lines can take
             epoll_event events[8];
             int count = epoll_wait(epoll_.get(), events, std::size(events), hasAllPorts() ? -1 : pauseMs);
             for (int i = 0; i < count; ++i) {

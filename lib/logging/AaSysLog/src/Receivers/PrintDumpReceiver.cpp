@@ -1,5 +1,6 @@
-// Receives what other nodes' logging services send: SysCom messages on a socket of the kernel's SysCom,
-// packets of lines on a UDP port. Both are open to the network, so nothing that arrives ends the reception.
+// Receives the lines of other nodes' logging services: SysCom messages on a socket of the kernel's SysCom,
+// and packets of lines on a UDP port. Both are open to the network, so nothing that arrives may end the
+// reception.
 #include "Receivers.h"
 #include "AaSysComPoolRoom.h"
 #include "AaDescriptor.h"
@@ -36,7 +37,7 @@ constexpr int pauseMs = 1000; // before the next try after a failure
 int stopEvent = -1;
 std::atomic<bool> stopDumpReceiver{false};
 
-enum Result { GoOn = 0, Stop = 1, Failed = 2 }; // the last: the sockets have to be opened again
+enum Result { GoOn = 0, Stop = 1, Failed = 2 }; // Failed: the sockets must be opened again
 
 class PrintDumpReceiver {
 public:
@@ -96,7 +97,7 @@ private:
         return fd;
     }
 
-    // Another daemon of the machine may have the port until it ends, or a stranger.
+    // Fails while another process of the machine has the port.
     bool bindToUdpSocket()
     {
         static AaRarely failures;
@@ -126,7 +127,7 @@ private:
         if (size < ssize_t(headerSize)) {
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
-            return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
+            return size < 0 ? Failed : GoOn; // a bad datagram must not end the reception
         }
         if (const u32 total = aaMsg::length(buffer_.get()); total != u32(size))
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
@@ -166,7 +167,7 @@ private:
                    : nullptr;
     }
 
-    // Forwarded as they are.
+    // Forwards these packets unchanged.
     void handlePrintLz4DumpInd(const char* payload, u32 length)
     {
         constexpr char name[] = "handlePrintLz4DumpInd";
@@ -208,7 +209,7 @@ private:
     pollfd polled_[3]{{sysCom_.get(), POLLIN, 0}, {udp_.get(), POLLIN, 0}, {stopEvent, POLLIN, 0}};
 };
 
-void pauseBeforeRetry() // none once it is stopped
+void pauseBeforeRetry() // returns at once when stopped
 {
     pollfd stop{stopEvent, POLLIN, 0};
     poll(&stop, 1, pauseMs);

@@ -105,7 +105,7 @@ void ConfigurationBroker::handleConfigurationInd(const AaMessage& indication) co
 
 void ConfigurationBroker::handleConfigTimer()
 {
-    if (std::exchange(timer_, 0) == 0) // somebody else's message
+    if (std::exchange(timer_, 0) == 0) // a message that this timer did not send
         return;
     triesLeft_ -= triesLeft_ != 0;
     if (!isMaster_ || triesLeft_ == 0)

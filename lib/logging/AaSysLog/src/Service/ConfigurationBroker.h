@@ -1,5 +1,5 @@
-// The master node tells all others, through the message broker, where they could send their prints straight
-// by UDP: to its address on the board's internal network. It belongs to the service EU.
+// The master node publishes, through the message broker, an address on the board's internal network. Other
+// nodes can send their prints there directly by UDP. Use this object only in the service EU.
 #pragma once
 #include "AaMessage.h"
 #include "Output/OutputMode.h"
@@ -14,7 +14,7 @@ public:
     void handleConfigTimer();
 
 private:
-    bool initConfiguration(); // false: worth another try
+    bool initConfiguration(); // false if a later try may succeed
     void readConfiguration();
     void publishConfiguration();
     void setConfigTimer();

@@ -1,4 +1,4 @@
-// Levels, output mode and filters: from R&D parameters and from clients.
+// Changes the levels, the output mode and the filters when R&D parameters change or clients ask for it.
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
 #include "AaSysTimer.h"
@@ -90,7 +90,8 @@ void setInputLevel(CSyslogService& service, u32 level)
 
 void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
 {
-    // Who reads the settings during a freeze and writes them back does not ask for silence after it.
+    // A client that reads the settings during a freeze and writes them back does not want the log switched
+    // off.
     if (const u32 frozen = service.filter->frozenInputLevel;
         frozen != 0 && settings.inputLevel == EAaSysLogSeverityLevel_Off)
         settings.inputLevel = frozen;
@@ -118,7 +119,7 @@ SAaSysLogCtrlParams settingsOfRads()
     return settings;
 }
 
-// A burst of changes is applied once, a second after the last.
+// Several changes in a row are applied together, one second after the last.
 void startRadWait(CSyslogService& service)
 {
     constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
@@ -201,7 +202,7 @@ void handleLegacy(CSyslogService&, AaMessage& request)
     request.replyWith(AASYSLOG_LEGACY_RESP_MSG, answer).send();
 }
 
-// The answer to what the service has asked of itself after a change of R&D parameters.
+// Handles the response to the request that the service sends itself when R&D parameters have changed.
 void handleControlsSetAnswer(CSyslogService& service, AaMessage& request)
 {
     const u32 status = request.as<u32>();

@@ -1,4 +1,4 @@
-// Prints that come as messages: from other nodes, and from places that cannot reach the log's memory.
+// Prints that arrive as messages: from other nodes, and from code that cannot use the log's memory.
 #include "Devices/CompressedDevices.h"
 #include "System/SystemLog.h"
 #include "ForeignPrints.h"
@@ -23,7 +23,7 @@ const char* textOf(const AaMessage& message)
     return reinterpret_cast<const char*>(message.payload());
 }
 
-// Prints that were sent to the second address are not wanted.
+// Prints that were sent to the router's address are ignored.
 bool isForRouter(const AaMessage& message)
 {
     return AaSysComSicadGetCpid(message.receiver()) == AASYSLOG_ROUTER_CPID;
@@ -40,7 +40,7 @@ const Device* outputTo(u32 sender)
 void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length, const Device* back)
 {
     std::string ended;
-    if (length != 0 && data[length - 1] != '\0') { // whoever gets it may look for the end of the last line
+    if (length != 0 && data[length - 1] != '\0') { // receivers may look for the end of the last line
         ended.assign(data, length);
         data = ended.c_str();
         ++length;
@@ -112,7 +112,7 @@ void handleInterruptPrint(CSyslogService& service, AaMessage& request)
     const u32 limit = service.print->lineLimit();
     int n = snprintf(line, limit, "%02u:%02u:%02u.%03u/%.*s", print.hour, print.minute, print.second,
                      print.millisecond, length, text);
-    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(print.logDomain); // NULL for an impossible one
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(print.logDomain); // NULL if the id is invalid
     CSyslogStorage* storage = buffer ? &buffer->storage : service.storage;
     storage->put(print.severity, std::min(u32(std::max(n, 0)), limit - 1), line, print.euId, 0,
                  printNoTimeout);
@@ -156,7 +156,7 @@ void handleSystemRegistration(CSyslogService&, AaMessage& request)
     if (!AaConfigTagIsSet(aaSysLog::systemPrinting::tagSystemLogPath))
         selfPrint(Wrn, "%s: Unable to get syslog log path, reason = %u",
                   "CSyslogService_HandleRegisterSystemFeatureBufferReqMsg", EAaConfigRet_NotFound);
-    else if (isName) // it becomes a file name in the log folder
+    else if (isName) // the name becomes a file name in the log folder
         status = aaSysLog::systemPrinting::activateFeatureSystemLog(wanted.featureId, wanted.logSize,
                                                                     wanted.logCount, wanted.fileName);
     if (isForeign)

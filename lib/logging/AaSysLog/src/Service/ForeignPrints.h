@@ -1,11 +1,11 @@
-// Lines that other nodes have made. The service lock is held.
+// Lines from other nodes. Call these functions with the service lock held.
 #pragma once
 #include "Service.h"
 
-// back: the output that leads to where the lines came from, if there is one. Two nodes that send each other their
-// lines would do so with each line for ever.
+// Writes lines to all devices except back, which is the output that leads to their sender, if there is one.
+// Otherwise two nodes could send each other the same line forever.
 void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length,
                                const aaSysLog::devices::Device* back);
-// The same for a packet that must not be larger than this node's.
+// The same for a packet, which must not be larger than this node's packets.
 void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 length, u32 sender,
                              const char* caller);

@@ -1,5 +1,5 @@
-// The handlers of the service's messages. The table in Service.cpp has checked the least size of the payload,
-// and holds the service lock.
+// The handlers of the service's messages. Service.cpp calls them with the service lock held, after checking
+// the minimum size of the payload.
 #pragma once
 #include "AaMessage.h"
 #include "Node/Config.h"
@@ -12,7 +12,7 @@ using Handler = void(CSyslogService&, AaMessage&);
 // Levels, output mode and filters.
 Handler handleControlsSet, handleControlsSetAnswer, handleControlsGet, handleLegacy, handleFilterAdd,
     handleFilterRemoveAll, handleRadChange, handleRadWait, handleFreeze, handleUnfreeze;
-// What the service waits for at its start, and what changes later.
+// Events that the service waits for at its start, and later changes.
 Handler handleConfigReady, handleConfigTimeout, handleDeviceReady, handleDeviceReadyTimeout,
     handleSysComReady, handleOwnNid, handleCeName, handleCpuLoad;
 // Startup log files.
@@ -26,16 +26,16 @@ Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteSt
 // Searches for texts.
 Handler stringRegisterReq, stringUnregisterReq;
 void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value);
-// Ends those of clients that are gone, every few seconds; gives the microseconds until the next look.
+// Ends the searches of clients that are gone. Returns the microseconds until the next check.
 u32 aaSyslogWatchSearches();
-// At the master's start: the other nodes still have what searches and remote streams have switched on there.
+// At the master's start: switches off the searches and remote streams that its last run began on other nodes.
 void aaSyslogEndWhatTheLastRunHasBegun();
 
-// The settings in force, and others to take their place soon.
+// The present settings, and a call that replaces them soon.
 SAaSysLogCtrlParams aaSyslogSettings(const CSyslogService& service);
 void aaSyslogApplySoon(CSyslogService& service, const SAaSysLogCtrlParams& settings);
 
-// Under the service lock. Who has frozen the log may be gone: after a while it goes on by itself.
+// Call with the service lock held. A freeze ends by itself after a while, because its client may be gone.
 void aaSyslogFreeze(CSyslogService& service);
 void aaSyslogUnfreeze(CSyslogService& service);
 
@@ -43,8 +43,8 @@ void aaSyslogStartConfigTimer(CSyslogService& service);
 
 void aaSyslogPrintConfigurationAndDomains();
 
-// A message without payload from the service to itself, at once or after a time (0 or the time service's
-// error).
+// Send a message without payload from the service to itself, at once or after a time. The timer calls return
+// 0 or the time service's error.
 void aaSyslogTellSelf(CSyslogService& service, u16 id);
 u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address);
 u32 aaSyslogStartTimer(u32& timer, AaMessage message, u32 microseconds);

@@ -1,4 +1,5 @@
-// The start of the service: the configuration (awaited for 15 s), then what the output needs (for 180 s).
+// The start of the service. It waits for the configuration (at most 15 s), then for what the output needs (at
+// most 180 s).
 #include "ConfigurationBroker.h"
 #include "AaConfigRad.h"
 #include "AaProLoad.h"
@@ -42,7 +43,7 @@ void cancelDeviceReadyTimer(CSyslogService& service)
 {
     if (service.deviceReadyTimer == 0)
         return;
-    if (!AaMessage(AaSysTimermDelete(service.deviceReadyTimer))) // it has fired
+    if (!AaMessage(AaSysTimermDelete(service.deviceReadyTimer))) // the timer has already fired
         selfPrint(Wrn, "%s(): AaSysTimermDelete returned NULL", "CSyslogService_CancelDeviceReadyTimer");
     service.deviceReadyTimer = 0;
 }

@@ -1,5 +1,5 @@
-// The EU of the logging service. It handles one message at a time under the service lock, which the consumer
-// and the receivers share.
+// The EU of the logging service. It handles one message at a time with the service lock held. The consumer
+// and the receivers use the same lock.
 #include "ConfigurationBroker.h"
 #include "AaServiceShutdown.h"
 #include "AaTagValues.h"
@@ -92,7 +92,7 @@ AaServer::Handler locked(CSyslogService& service, Handler* handle)
             handle(service, message);
         }
         aaSyslogWakeConsumer();                   // there may be something to do without a print
-        if (!wasConfigured && service.configured) // waits for its answer: not under the lock
+        if (!wasConfigured && service.configured) // waits for an answer, so not with the lock held
             AaProCeCpuLoadSupervisionRegister(95, 5, EAaProMeasurementType_Total, 0, service.ownAddress);
     };
 }
@@ -166,7 +166,7 @@ u32 serve(void* argument)
     return 0;
 }
 
-// What is stored when the node stops belongs into its log too.
+// Waits until the prints that were stored before the node's stop are in its log.
 void waitForLastPrints(CSyslogService& service)
 {
     for (int i = 0; i < 50 && service.configured && service.storage->count() != 0; ++i)

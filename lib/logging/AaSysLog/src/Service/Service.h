@@ -1,5 +1,5 @@
-// The logging service of the node, in the CE: what its EU, the consumer, the load notifier and the receivers
-// share.
+// The node's logging service, which runs in the CE. Its EU, the consumer, the load notifier and the receivers
+// share this state.
 #pragma once
 #include "AaSysLogMsg.h"
 #include "Node/SharedState.h"
@@ -20,10 +20,11 @@ struct CSyslogService {
     u32 deviceReadyTimer = 0; // timers: 0 none
     u32 configReadyTimer = 0;
     u32 radWaitTimer = 0;
-    std::optional<SAaSysLogCtrlParams> wantedSettings; // for its end, in place of the R&D parameters
+    std::optional<SAaSysLogCtrlParams> wantedSettings; // replace the R&D parameters when radWaitTimer ends
     u32 freezeTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
-    u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left
+    u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when nothing is
+                           // missing
     u32 configured = 0;
     std::atomic<u32> sysLogLoadLevel{1}; // 1 to 3, from the load notifier
     std::atomic<u32> cpuLoadLevel{0};    // 1 while the CPU is overloaded
@@ -31,7 +32,7 @@ struct CSyslogService {
     u32 extraHighWatermark = 0;
     std::atomic<u32> running{0}; // while the EU handles messages
 
-    // The start-up calls these in this order; start gives 0 or the process service's error.
+    // The start-up calls these in this order. start returns 0 or the process service's error.
     void construct(CSyslogStorage* defaultStorage, CSyslogFilter* nodeFilter, CSyslogPrint* defaultPrint);
     u32 start(const char* euName, u32 stackSize, u32 priority);
     void stop();
@@ -41,8 +42,9 @@ struct CSyslogService {
 CSyslogService& aaSyslogService();
 u32 aaSyslogLocalAddress(); // its SysCom address, also before the node's id is known
 
-// syslogServiceMutex: taken by the service EU for each message, by the consumer for each pass and by the
-// receivers. First in the order of locks: before domainRegistrationMutex, the tag lock and the storages.
+// syslogServiceMutex: the service EU takes it for each message, the consumer for each pass, the receivers for
+// each packet. It is the first lock in the order: take it before domainRegistrationMutex, the tag lock and
+// the storages.
 pthread_mutex_t* AaSysLogService_GetMutex();
 void AaSysLogLockLogConsumer();
 void AaSysLogUnlockLogConsumer();

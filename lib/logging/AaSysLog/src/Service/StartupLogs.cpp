@@ -1,5 +1,5 @@
-// The startup log files: each log domain's first prints after the start, until the file has its size. Then it
-// is compressed.
+// The startup log files. Each holds a log domain's first prints after the start. When a file has its full
+// size, it is compressed.
 #include "Collection/SnapshotFiles.h"
 #include "AaFile.h"
 #include "AaFileGz.h"
@@ -16,7 +16,7 @@
 
 namespace {
 
-// Named as its file. 0, or why the device is not active.
+// The device has the same name as its file. Returns 0, or why the device is not active.
 i32 registerFileDevice(CSyslogService& service, u32 domain)
 {
     constexpr char name[] = "CSyslogService_RegisterFileDevice";
@@ -67,7 +67,7 @@ void activateStartupLogs(CSyslogService& service)
             AaSysLogSetIsDeviceWaitingForActivation(domain, 0);
 }
 
-// --- what an earlier version left in "/ram/syslog" ---
+// --- files that an earlier version left in "/ram/syslog" ---
 
 constexpr char oldFolder[] = "/ram/syslog", oldLogs[] = "aasyslog.tgz";
 constexpr char oldLogsPath[] = "/ram/aasyslog.tgz", tarPath[] = "/ram/aasyslog.tar";
@@ -129,7 +129,7 @@ void aaSyslogOpenStartupLog(CSyslogService& service, u32 domain)
 {
     if (AaSysLogGetIsDeviceWaitingForActivation(domain) && !service.isStartupLogTried[domain] &&
         AaConfigTagIsSet(aaTagFsTempOnline)) {
-        service.isStartupLogTried[domain] = true; // its complaint is a print too
+        service.isStartupLogTried[domain] = true; // a failed try prints, which would cause the next try
         activateStartupLogs(service);
     }
 }
@@ -169,7 +169,7 @@ void handleStartupLogFull(CSyslogService& service, AaMessage& request)
     constexpr char name[] = "CSyslogService_HandleStartupLogTimeoutIndMsg";
     auto full = request.as<SAaSysLogStartupTimeoutInd>();
     full.deviceName[sizeof full.deviceName - 1] = '\0';
-    // Only a startup log's own name becomes a file name.
+    // A name from the message is only used if it is the name of this startup log.
     const std::string file =
         full.logDomain < AASYSLOG_DOMAIN_COUNT ? service.startupFileDevices[full.logDomain].fileName() : "";
     if (file.empty() || file != full.deviceName || service.output.unregisterDevice(file.c_str()) != 0) {

@@ -1,4 +1,4 @@
-// Log lines for the log collector and for a remote syslog server, switched on and off by messages.
+// Sends log lines to the log collector and to a remote syslog server. Messages switch this on and off.
 #include "AaSeverity.h"
 #include "Handlers.h"
 #include "SelfPrint.h"

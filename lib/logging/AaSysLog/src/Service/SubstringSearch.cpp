@@ -1,5 +1,5 @@
-// Searches for texts in the prints of the whole system. The master node has one device for each; while there
-// is one, an R&D parameter makes all other nodes send their prints there.
+// Searches for texts in the prints of the whole system. The master node has one device for each search. While
+// there is any, an R&D parameter makes all other nodes send their prints to the master.
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaSysComClient.h"
@@ -46,7 +46,7 @@ u32 ownAddress()
 
 void endSearch(u32 id)
 {
-    Manager::remove(searches().at(id).deviceId); // such a device never fails, so it is still there
+    Manager::remove(searches().at(id).deviceId); // such a device never fails, so it still exists
     searches().erase(id);
     if (searches().empty())
         AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
@@ -61,7 +61,7 @@ void endSearchesOfTheDead()
     }
 }
 
-// A word of the request in host order.
+// Returns a word of the request in host order.
 u32 inOrderOf(const AaMessage& request, u32 word)
 {
     constexpr u32 bigEndianBytes = 2;
@@ -118,7 +118,8 @@ Status checkRequestValidity(u32 client, const std::string& substring)
     return searchDone;
 }
 
-u32 addNewRequest(u32 client, const std::string& substring) // its id, 0 when there is no device for it
+u32 addNewRequest(u32 client, const std::string& substring) // returns its id, or 0 if there is no device for
+                                                            // it
 {
     u32 id = 1;
     while (searches().contains(id))
@@ -155,8 +156,8 @@ Status stringUnregister(u32 client, u32 id)
     return searchDone;
 }
 
-// What a node's output was before a search took it over. Who has set it by message has changed no R&D
-// parameter.
+// A node's output settings from before a search replaced them. Settings that came in a message are not in the
+// R&D parameters.
 struct OutputBackup {
     u32 outputMode, sicAddressLocal;
     SAaSysLogCtrlParams settings;

@@ -86,7 +86,7 @@ void printHelp()
          ""});
 }
 
-// Takes the feature's number off the words when the option announces one.
+// Removes the feature's number from words if the option announces one.
 u32 takeFeature(std::string_view option, std::span<char*>& words)
 {
     constexpr size_t featureLetter = 3;

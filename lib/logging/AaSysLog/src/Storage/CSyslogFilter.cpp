@@ -11,7 +11,7 @@ bool CSyslogFilter::setInputLevel(u32 level)
         return false;
     }
     inputLevel = level;
-    frozenInputLevel = 0; // a level that is set ends a freeze
+    frozenInputLevel = 0; // setting a level ends a freeze
     return true;
 }
 
@@ -98,7 +98,7 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
         return -2;
     }
     watches[count] = {euId, input, output};
-    watchCount = count + 1; // last: readers see whole entries only
+    watchCount = count + 1; // last, so that readers only see whole entries
     return 1;
 }
 

@@ -1,5 +1,5 @@
-// Which prints are stored and which stored prints are written out. The node's one filter lies in
-// AASYSLOG_SHM: every printing thread reads it without a lock, the logging service alone writes it.
+// Decides which prints are stored, and which stored prints are written out. The node has one filter, in
+// AASYSLOG_SHM: every printing thread reads it without a lock, and only the logging service writes it.
 #pragma once
 #include "Layout.h"
 
@@ -25,10 +25,10 @@ struct CSyslogFilter {
     void restoreInput();
 
     bool isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const;
-    // With a feature id this reads an R&D value: never under a storage lock.
+    // With a feature id, this reads an R&D value, so don't call it with a storage locked.
     bool isAllowedOutput(u32 severity, u32 euId, u32 featureId) const;
 
-    // 1 added, 2 updated, -1 invalid levels, -2 table full
+    // Returns 1 added, 2 updated, -1 invalid levels, -2 table full.
     i32 addSpecialWatch(u32 euId, u32 inputLevel, u32 outputLevel);
     void removeAllSpecialWatches();
 
@@ -37,7 +37,7 @@ struct CSyslogFilter {
     {
         return severity == 2 || severity == 3 ? 2 : severity == 4 || severity == 5 ? 3 : 1;
     }
-    // The output level to use: the input level while history compression is on.
+    // The output level to use. While history compression is on, this is the input level.
     static u32 properOutputLevel(u32 inputLevel, u32 outputLevel);
 };
 static_assert(sizeof(CSyslogFilter) == 76 && offsetof(CSyslogFilter, frozenInputLevel) == 72);

@@ -25,7 +25,8 @@ void CSyslogStorage::initialize(u32 id, const char* name)
     memcpy(domainName, name, strnlen(name, sizeof domainName - 1));
 }
 
-// The last owner died inside. What it had open is ended; a ring that is no longer one starts anew.
+// Called when the last owner of the lock died: finishes what it had begun, and empties the ring if it is
+// damaged.
 void CSyslogStorage::repair()
 {
     CBipoBuffer_Recover(ring);

@@ -1,11 +1,10 @@
-// The prints of one log domain, in the memory that all processes of the node map. Printing threads put
-// objects in, the consumer takes them out in order, readers walk over them. Objects that were taken out stay
-// readable for the walks until new ones need their room: the runtime log and the log after a crash are made
-// of them.
+// The prints of one log domain, in memory that all processes of the node map. Printing threads put objects
+// in, the consumer takes them out in order, and readers walk over them. Objects that were taken out stay
+// readable until new ones need their space: the runtime log and the log after a crash are made from them.
 //
-// Locking: one process-shared mutex per domain. Under it nothing prints, reads a tag or an R&D value, or
-// waits for another thread; what has to be told is told after the unlock. Notices of the storage itself are
-// put in directly. Two domains at once: the one printed into so far first.
+// Each domain has one process-shared mutex. While it is locked, don't print, read a tag or an R&D value, or
+// wait for another thread; report failures after the unlock. notice() puts the storage's own messages in
+// directly. When locking two domains, first lock the one that was printed into so far.
 #pragma once
 #include "CBipBuffer.h"
 #include <array>
@@ -20,7 +19,7 @@ enum ESyslogFullness : u32 { // zone between the ring's watermarks
     fullnessHigh = 3
 };
 
-// What is of use here of a CBipoBuffer's header.
+// The part of a CBipoBuffer's header that is used here.
 struct [[gnu::may_alias]] RingHead {
     u32 records;
     u32 kind[2];
@@ -57,43 +56,43 @@ struct CSyslogStorage {
     pthread_mutex_t domainMutex; // robust, recursive, process-shared
     SharedU32 loadLevel;         // LoadLevel
     u32 ringMarker;
-    u32 ring[20]; // CBipoBuffer, its data behind it
+    u32 ring[20]; // a CBipoBuffer; its data follows
 
-    // size counts from this header. Percentages of the ring size.
+    // size: the bytes from this header to the end. The percentages refer to the ring's size.
     void construct(u32 size, u32 lowPercent, u32 middlePercent, u32 highPercent);
     void initialize(u32 id, const char* name); // after construct: mutex, domain id and name
 
-    // Stores one print. euId 0 is the calling thread. From a timeout of 100000000 ms on it waits without
-    // limit.
+    // Stores one print. euId 0 means the calling thread. With a timeout of 100000000 ms or more, it waits
+    // without limit.
     void put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs);
-    // Limited mode: no lock beyond a short try, no time, no thread.
+    // For limited mode: waits only briefly for the lock, and stores neither time nor thread.
     void putLimited(u32 severity, u32 length, const char* text);
-    // A notice of the storage itself, for callers that hold the lock.
+    // Stores a message of the storage itself. Call with the lock held.
     void notice(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
 
-    // Stores a copy of another ring's object under the next print number; for callers that hold the lock.
+    // Stores a copy of another ring's object under the next print number. Call with the lock held.
     bool putCopy(const void* object, u32 size);
 
-    bool isFull(); // counts a skipped print when it is
+    bool isFull(); // also counts a skipped print if it is full
     u32 fullnessPercent();
     u32 capacity() const; // of the ring, in bytes
     u32 count();          // objects not yet taken out
 
-    // Takes the lock when no thread of this process is inside a put any more (waits at most 1 s for them).
+    // Locks the storage when no thread of this process is inside a put; waits at most 1 s for that.
     void lock();
     void unlock();
 
-    // Walks for readers that hold the lock, or own the memory. They also give objects that were taken out.
+    // These walk over all readable objects, even those that were taken out. Hold the lock, or own the memory.
     const void* lastLog(u32* size); // the newest
     const void* previousLog(u32* size);
     static bool objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize);
 
-    // Files of an earlier run. size counts from the storage header.
+    // For files of an earlier run. size: the bytes from the storage header to the end.
     bool isSoftwareCompatible(u32 size);
-    // Takes over the storage of an older version, converting its header; false when that is not possible.
+    // Takes over the storage of an older version and converts its header; false if that is not possible.
     bool convertFrom(const void* old, u32 oldSize, u32 size);
-    // An object of this storage in the present form, rewritten in buffer when the storage is an older one.
-    // NULL when that is not possible.
+    // Returns an object of this storage in the present form. An object of an older version is converted in
+    // buffer. NULL if that is not possible.
     const void* convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const;
 
 private:
@@ -116,7 +115,7 @@ static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMu
 
 struct SAaSysLogBuffer { // the head of a runtime file
     static constexpr u32 currentMagic = 0x01BC5DAE;
-    static constexpr u32 storageShorter = 240; // the storage's size is the file's less this
+    static constexpr u32 storageShorter = 240; // the storage is this much smaller than the file
 
     u32 magic;
     CSyslogPrint print;
@@ -124,8 +123,8 @@ struct SAaSysLogBuffer { // the head of a runtime file
 };
 static_assert(offsetof(SAaSysLogBuffer, print) == 4 && offsetof(SAaSysLogBuffer, storage) == 32);
 
-// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, and format
-// after its end:
+// Takes prints out, oldest first. The domain is locked while this object exists, so only copy what you need,
+// and format it afterwards:
 //
 //     SyslogTaker taker(storage);
 //     for (SyslogObjectView print; taker.peek(print); taker.remove()) { ... break when enough ... }
@@ -137,9 +136,8 @@ public:
     SyslogTaker& operator=(const SyslogTaker&) = delete;
 
     const void* peek(u32* size); // the oldest object, NULL when there is none
-    bool
-    peek(SyslogObjectView& view); // the same taken apart; false when there is none. Damaged ones are removed.
-    void remove();                // the one peek gave
+    bool peek(SyslogObjectView& view); // its parts; removes damaged objects, and returns false at the end
+    void remove();                     // removes the object that peek returned
 
 private:
     CSyslogStorage* storage_;

@@ -1,11 +1,11 @@
-// Layouts that several processes share: the node's logging state AASYSLOG_SHM and the runtime files that hold
-// the prints of one log domain each and survive a reset of the node. All fields are in host byte order; a
-// struct never holds a pointer.
+// Layouts that several processes share: the node's logging state AASYSLOG_SHM, and the runtime files. Each
+// runtime file holds the prints of one log domain and survives a reset of the node. All fields are in host
+// byte order; no struct holds a pointer.
 //
-// Runtime file: SAaSysLogBuffer, that is a magic, the domain's line formatter and its storage. The storage
-// ends in a ring of records (CBipoBuffer) whose data begins at file offset 232 and ends 208 bytes before the
-// file does. A record holds one SSyslogStorageObject. A killed process leaves at most one open reservation
-// behind; whoever locks the domain next repairs the ring.
+// A runtime file is an SAaSysLogBuffer: a magic number, the domain's line formatter and its storage. The
+// storage ends in a ring of records (CBipoBuffer). The ring's data begins at file offset 232 and ends 208
+// bytes before the end of the file. A record holds one SSyslogStorageObject. A killed process leaves at most
+// one unfinished record; the next thread that locks the domain repairs the ring.
 #pragma once
 #include "AaRadParameters.h"
 #include "AaSysLog.h"
@@ -41,7 +41,8 @@ struct SAaSysLogTime { // UTC
     u32 microsecond;
 };
 
-// One stored print: this head, the text and its NUL, and with thread names switched on a name and its NUL.
+// One stored print: this head, the text and its NUL. If thread names are switched on, a name and its NUL
+// follow.
 struct SSyslogStorageObject {
     SAaSysLogTime time; // year 0: the time is not known
     u32 domainId;
@@ -54,7 +55,7 @@ struct SSyslogStorageObject {
 };
 static_assert(sizeof(SAaSysLogTime) == 12 && sizeof(SSyslogStorageObject) == 40);
 
-// What a storage still takes.
+// The severities that a storage still takes.
 enum LoadLevel : u32 { loadTakesAll = 1, loadTakesInfo = 2, loadTakesErrors = 3, loadTakesNothing = 4 };
 
 // The watermark that a put into a ring, or a removal from it, has crossed.

@@ -54,7 +54,8 @@ bool createFile(const char* path, u32 size)
     return closeChecked(file, name, path, size);
 }
 
-// It would leave the node without this log at every start, and opening a FIFO may never end.
+// Removes a folder or FIFO that has the log's name. With it, the node would have no log at every start, and
+// opening a FIFO may block forever.
 void removeWhatIsNoFile(const char* path)
 {
     std::error_code error;
@@ -65,7 +66,8 @@ void removeWhatIsNoFile(const char* path)
     selfPrint(Wrn, "%s: %s is no file, removing it: %s", __func__, path, error.message().c_str());
 }
 
-// A mapping beyond the end of its file would kill whoever touches it.
+// False if the file is shorter than size and cannot be extended. Using a mapping beyond the end of its file
+// would kill the process.
 bool reachesSize(int fd, u32 size)
 {
     struct stat status;
@@ -145,7 +147,7 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
         closeChecked(file, name, path, size);
         return MAP_FAILED;
     }
-    // Now, and not under the storage's lock, where each first touch would hold up all who print.
+    // Load all pages now. Under the storage's lock, each first access would delay every printing thread.
     for (u64 at = 0; at < size; at += 4096)
         (void)*(static_cast<volatile const char*>(address) + at);
     if (!closeChecked(file, name, path, size)) {

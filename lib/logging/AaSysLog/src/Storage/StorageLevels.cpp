@@ -1,5 +1,6 @@
-// How full a storage is, and what it takes then. The level rises with puts at the middle and high watermarks
-// and at the last kilobyte; it falls with removals, each step some percent below the point where it rose.
+// How full a storage is, and which prints it then takes. The load level rises when puts cross the middle and
+// high watermarks and when they reach the last kilobyte. It falls when prints are removed, each step some
+// percent below the point where it rose.
 #include "AaSeverity.h"
 #include "CBipBuffer.h"
 #include "Node/ProcessState.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// Per domain: the last attempt to lower the level changed it.
+// Per domain: 1 if the last attempt to lower the level changed it.
 u32 lowered[AASYSLOG_DOMAIN_COUNT];
 
 u32 generalInputLevel()
@@ -182,7 +183,7 @@ u32 CSyslogStorage::restoreInput()
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (savedInputLevel == 0 || !filter)
         return storageReportInputNotChanged;
-    if (filter->frozenInputLevel != 0) // or the end of the freeze would bring the reduced level back
+    if (filter->frozenInputLevel != 0) // otherwise the end of the freeze would restore the reduced level
         filter->frozenInputLevel = savedInputLevel;
     else
         filter->inputLevel = savedInputLevel;

@@ -1,5 +1,5 @@
-// Locks a storage. A signal handler that prints while its thread works on a storage finds it busy and gives
-// up: the mutex is recursive and would let it into a ring that is half changed.
+// Marks that this thread is working on a storage. If a signal handler interrupts the thread and prints, it
+// finds this mark and gives up: the mutex is recursive, and would let it into a half-changed ring.
 #pragma once
 #include "CSyslogStorage.h"
 
@@ -34,7 +34,7 @@ private:
     AaSharedLock lock_;
 };
 
-// What happened under a lock and is told after it.
+// Failures under a lock, which are reported after the unlock.
 enum StorageReport : u32 {
     storageReportPutCorrupted = 1,
     storageReportGetCorrupted = 2,

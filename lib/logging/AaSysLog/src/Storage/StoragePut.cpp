@@ -28,7 +28,7 @@ bool snapshotTakesPrints()
 // Waits in steps, because input may be switched off meanwhile.
 AaLockResult lockWithin(CSyslogStorage& storage, u32 timeoutMs)
 {
-    const int errnoBefore = errno; // callers print a failure and then look at it
+    const int errnoBefore = errno; // callers may print an error and read errno afterwards
     for (u32 waited = 0;; waited += 10) {
         CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
         if (filter && filter->inputLevel == EAaSysLogSeverityLevel_Off)
@@ -40,8 +40,8 @@ AaLockResult lockWithin(CSyslogStorage& storage, u32 timeoutMs)
     }
 }
 
-// Most prints of a thread fall into the second of its last one, whose date is known. For use inside
-// StorageBusy, where no print of a signal handler meets a half changed date.
+// Most prints of a thread fall into the same second as its last one, whose date is cached. Use it inside
+// StorageBusy, so that a signal handler's print never sees a half-changed date.
 void storeTimeNow(u8* to)
 {
     static constinit thread_local i64 second = -1;
@@ -109,14 +109,14 @@ u32 CSyslogStorage::putLocked(const NewPrint& print)
 {
     u8* payload = CBipoBuffer_PutReserve(ring, print.size());
     if (!payload) {
-        // Later prints are refused until the consumer makes room. A print that no empty ring could take must
-        // not do that.
+        // From now on, prints are refused until the consumer makes room. A print that is too large for an
+        // empty ring must not cause this.
         if (held() != 0)
             isFull_ = 1;
         return ringHasNoRoom;
     }
     print.write(payload);
-    // Straight into the ring: fields that were just changed in the head would hold up its copy.
+    // Written directly into the ring: changing these fields in the head first would delay copying it.
     storeTimeNow(payload + offsetof(SSyslogStorageObject, time));
     aaStore(payload + offsetof(SSyslogStorageObject, domainId), domainId);
     aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
@@ -152,7 +152,7 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
         return;
     u32 reports = 0;
     {
-        StorageLock lock(*this, 100); // never long: this mode is for a node that is in trouble
+        StorageLock lock(*this, 100); // never long, because this mode is for a node in trouble
         if (!lock.held())
             return;
         SSyslogStorageObject head{};

@@ -1,5 +1,5 @@
-// Reading prints without taking them out, and storages of earlier versions. The caller holds the lock or owns
-// the memory.
+// Reads prints without taking them out, and converts storages of earlier versions. The caller holds the lock
+// or owns the memory.
 #include "AaSeverity.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"

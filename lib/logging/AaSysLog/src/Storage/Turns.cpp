@@ -4,14 +4,16 @@
 
 namespace {
 
-// Nanoseconds. A look at the storage takes a cache line from the thread that prints. So all who stand back
-// look at the same ticks of the clock, which costs that thread the line once.
+// Nanoseconds. Reading the storage's counter takes a cache line from the thread that prints. Therefore all
+// waiting threads read the counter at the same ticks of the clock, so that the printing thread loses the line
+// only once per tick.
 constexpr u64 tickLength = 4096;
-constexpr u64 fullPace = 1000; // from put to put
-// A flooding thread holds the lock more than half of the time: it takes many tries to get in between.
+constexpr u64 fullPace = 1000; // nanoseconds from put to put
+// A flooding thread holds the lock more than half of the time, so it takes many tries to get the lock in
+// between.
 constexpr u64 mostTries = 24, betweenTries = 150;
 
-// Awake: the shortest sleep takes longer than most of these waits. Gives the time.
+// Waits without sleeping, because the shortest sleep takes longer than most of these waits. Returns the time.
 u64 waitUntil(u64 due)
 {
     for (;; aaPause())

@@ -55,7 +55,7 @@ bool DeviceSystem::prepareFolder()
 
 void DeviceSystem::write(std::string_view line)
 {
-    if (timer_ == 0) // also for a print that is discarded: only the window's end stops the discarding
+    if (timer_ == 0) // also for a discarded print, because only the window's end stops the discarding
         createTimer();
     if (discardedPrints_ == 0 && window_.size() + line.size() < settings_.timeWindowSize) {
         window_ += line;
@@ -99,7 +99,7 @@ void DeviceSystem::saveOverloadInfo()
         aaFormat("SYSTEM log was overloaded, discardedPrints=%u", std::exchange(discardedPrints_, 0));
     char line[defaultPrintLength];
     const u32 length = aaSyslogFormatEarly(line, sizeof line, aaUtcNow(), Wrn, text.data(), u32(text.size()));
-    if (activeFileSize_ > settings_.logSize) // a log of nothing but these lines has its bounds too
+    if (activeFileSize_ > settings_.logSize) // a log that gets only these lines must not grow forever either
         openNextFile();
     fileWrite({line, length});
 }
@@ -152,7 +152,7 @@ void DeviceSystem::openNextFile()
 void DeviceSystem::closeAndCompressFile()
 {
     constexpr char name[] = "addFileToList";
-    if (activeFileSize_ == 0) // its first write makes the file
+    if (activeFileSize_ == 0) // the first write creates the file
         return;
     const char* plain = currentFile_.c_str();
     selfPrint(Inf, "%s(): adding file to list: %s", __func__, plain);

@@ -1,5 +1,6 @@
-// One SYSTEM log. Prints gather for a time window and are written in one piece at its end; a flood is cut
-// off, and the cut is noted in the file. Full files are compressed, and the first of the run is always kept.
+// One SYSTEM log. Prints gather for a time window and are written together at its end. Prints that exceed the
+// window's size are discarded, and a line in the file tells their number. Full files are compressed; the
+// first file of the run is always kept.
 #pragma once
 #include "AaBase.h"
 #include <deque>

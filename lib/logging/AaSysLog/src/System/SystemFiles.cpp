@@ -18,7 +18,8 @@ std::string resultFile(const std::string& folder, const std::string& feature)
     return withoutSlash(folder) + "/runtime_SYSTEM" + (feature.empty() ? "" : '_' + feature) + ".log.xz";
 }
 
-// Of a damaged file, as much as can be read. False when it cannot be opened.
+// Copies a file's text to result; if the file is damaged, as much as can be read. False if it cannot be
+// opened.
 bool processFile(TextFile& result, const std::string& path)
 {
     std::string piece(smallXzBuffer, '\0');
@@ -44,7 +45,7 @@ bool processFile(TextFile& result, const std::string& path)
     return false;
 }
 
-// Gives the files that are not needed any more: none unless the result is complete.
+// Joins the log's files. Returns the files that are not needed any more: none if the result is incomplete.
 std::vector<std::string> generateCompressedRuntimeFile(const SystemLogParts& log,
                                                        const std::string& destination)
 {
@@ -57,7 +58,7 @@ std::vector<std::string> generateCompressedRuntimeFile(const SystemLogParts& log
         return done;
     }
     for (const std::string& file : log.files) {
-        // A reset during a compression leaves both; the plain one is whole.
+        // A reset during a compression leaves both forms of a file; the uncompressed one is complete.
         const bool isTwin =
             file.ends_with(".xz") && std::ranges::count(log.files, file.substr(0, file.rfind('.')));
         if (isTwin || processFile(result, file))
@@ -99,7 +100,7 @@ std::vector<SystemLogParts> discoverSystemFiles(const std::string& folder)
     return logs;
 }
 
-// Empty when the tag names no folder that is there.
+// Returns the folder that the tag names; empty if it does not exist.
 std::string getLogPath(const char* tag)
 {
     std::string folder = aaTagText(tag).value_or("");
@@ -132,14 +133,14 @@ namespace aaSysLog::systemPrinting {
 
 std::string featureOf(const std::string& fileName)
 {
-    constexpr size_t start = sizeof filePrefix; // behind its '_'
+    constexpr size_t start = sizeof filePrefix; // after its '_'
     const size_t end = fileName.rfind('_');
     return end == fileName.npos || end < start ? "" : fileName.substr(start, end - start);
 }
 
 void addSystemRuntimeLogToContainer(zipFile container, const SystemLogParts& log)
 {
-    static std::mutex resultInUse; // its name is the name in the archive
+    static std::mutex resultInUse; // two threads would use the same file
     const AaMutexLock lock(resultInUse);
     const std::string result = resultFile("/ram", log.feature);
     generateCompressedRuntimeFile(log, result);

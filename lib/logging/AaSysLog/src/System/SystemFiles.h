@@ -1,4 +1,4 @@
-// The files of a SYSTEM log, "systemlog_[<feature>_]<n>.log[.xz]", and how they become one.
+// The files of a SYSTEM log, "systemlog_[<feature>_]<n>.log[.xz]". These functions join them to one file.
 #pragma once
 #include "Files/FileSteps.h"
 #include <functional>
@@ -14,10 +14,10 @@ struct SystemLogParts {
     std::vector<std::string> files; // oldest first
     std::string newestText;
 };
-// As "runtime_SYSTEM[_<feature>].log.xz".
+// Adds the log as "runtime_SYSTEM[_<feature>].log.xz".
 void addSystemRuntimeLogToContainer(zipFile container, const SystemLogParts& log);
 
-// Makes one file in target of each log in folder, and tells which files are in it.
+// Joins the files of each log in folder to one file in target. Calls isDone for each file that is in it.
 void joinSystemFiles(const std::string& folder, const std::string& target,
                      const std::function<void(const std::string&)>& isDone);
 

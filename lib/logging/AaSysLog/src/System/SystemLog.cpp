@@ -12,7 +12,7 @@ namespace aaSysLog::systemPrinting {
 
 namespace {
 
-// R&D parameters without a name.
+// These R&D parameters have no name.
 constexpr u32 radLogSize = 0x3F0003, radLogCount = 0x3F0004, radTimeWindow = 0x3F0005,
               radTimeWindowSize = 0x3F0006;
 
@@ -87,7 +87,7 @@ FeatureLogStatus activateFeatureSystemLog(u32 featureId, u32 logSize, u32 logCou
     DeviceSystem::Settings settings = manager.settings;
     settings.logSize = logSize;
     settings.logCount = logCount;
-    // Two logs of one name would write, and remove, the same files.
+    // Two logs with the same name would write and remove the same files.
     const bool isNameTaken =
         std::ranges::count(manager.devices, featureName, &DeviceSystem::getFeatureName) != 0;
     if (featureId && logSize && logCount && !featureName.empty() && !isNameTaken && !settings.path.empty() &&
@@ -103,7 +103,7 @@ void write(u32 featureId, std::string_view line)
     SystemDeviceManager& manager = systemDeviceManager();
     const AaMutexLock lock(manager.mutex);
     DeviceSystem* device = manager.find(featureId);
-    if (!device) // from a node of the other byte order
+    if (!device) // the id may come from a node of the other byte order
         device = manager.find(aaSwap(featureId));
     if (device)
         device->write(line);

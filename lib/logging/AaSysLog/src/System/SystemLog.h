@@ -1,5 +1,5 @@
-// SYSTEM logs: the node's most important prints in files of their own, one general log and one for each
-// feature that asks. The devices have one mutex, which comes after the service lock.
+// SYSTEM logs: the node's most important prints in files of their own. There is one general log, and one for
+// each feature that registers its own. One mutex protects the devices; take it after the service lock.
 #pragma once
 #include "AaZip.h"
 #include "Node/Config.h"
