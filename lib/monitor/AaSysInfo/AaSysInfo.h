@@ -1,8 +1,7 @@
-/* Watches memory, file systems, CPU and message pool of the node: samples go into rotated CSV files that
-   every snapshot takes along, and the broker tells when a limit of "/ram/SysinfoQuota.xml" is passed.
-
-   The indications are published to all nodes, and the broker keeps the last of each id and publisher. The
-   begin and the end of one overload carry the same measurementId. */
+/* Watches the node's memory, file systems, CPU and message pool. Samples go into rotating CSV files, which
+   every snapshot contains. When a limit of "/ram/SysinfoQuota.xml" is exceeded, an indication is published to
+   all nodes; the broker keeps the last one of each id and publisher. The indications for the begin and the
+   end of an overload have the same measurementId. */
 #ifndef AA_SYS_INFO_H
 #define AA_SYS_INFO_H
 
@@ -28,7 +27,7 @@ typedef struct SAaSysInfoCpuOverloadIndMsg {
     u32 measurementId;
     u32 overloadStatus;
     u32 measurementType;
-    u32 currentLoad; /* percent, as the threshold */
+    u32 currentLoad; /* percent, like the threshold */
     u32 definedThreshold;
 } SAaSysInfoCpuOverloadIndMsg;
 
@@ -39,15 +38,15 @@ typedef struct SAaSysInfoCpuCoreSetOverloadIndMsg {
     u32 measurementType;
     u32 currentLoad; /* percent, the average of the set's cores */
     u32 definedThreshold;
-    u32 coreSetIndex;  /* in the quota file, from 0 */
-    u32 numberOfCores; /* may be more than cores holds */
+    u32 coreSetIndex;  /* the set's place in the quota file, from 0 */
+    u32 numberOfCores; /* may be more than fit into cores */
     u32 cores[AASYSINFO_MAX_CORES_IN_SET];
 } SAaSysInfoCpuCoreSetOverloadIndMsg;
 
 typedef struct SAaSysInfoMemoryOverloadIndMsg {
     u32 measurementId;
     u32 overloadStatus;
-    u32 currentLoad; /* percent, as the threshold */
+    u32 currentLoad; /* percent, like the threshold */
     u32 definedThreshold;
 } SAaSysInfoMemoryOverloadIndMsg;
 
@@ -56,7 +55,7 @@ typedef struct SAaSysInfoApplicationOverloadIndMsg {
     u32 overloadStatus;
     i32 pid;
     u32 reserved;
-    u64 pssUsage; /* KiB, as the limit; 0 when the process is gone */
+    u64 pssUsage; /* KiB, like the limit; 0 when the process is gone */
     u64 pssLimit;
     char applicationName[16];
 } SAaSysInfoApplicationOverloadIndMsg;
@@ -64,9 +63,9 @@ typedef struct SAaSysInfoApplicationOverloadIndMsg {
 typedef struct SAaSysInfoFsOverloadIndMsg {
     u32 measurementId;
     u32 overloadStatus;
-    u64 currentLoad; /* KiB, as the threshold */
+    u64 currentLoad; /* KiB, like the threshold */
     u64 definedThreshold;
-    char fsPath[240]; /* native */
+    char fsPath[240]; /* a native path */
 } SAaSysInfoFsOverloadIndMsg;
 
 /* Start and stop, called by the start-up service. Only the monitors that have a files quota are started. */
@@ -76,8 +75,8 @@ AA_API void AaSysInfoInitEe(void);
 AA_API void AaSysInfoUnInitEe(void);
 AA_API i32 AaSysInfoAddShellCommands(void);
 
-/* One thread each: three in the daemon, and one in every process that measures that process. A thread that is
-   starting counts as active. */
+/* Each call starts or stops one thread. The daemon has three; the fourth runs in every process and measures
+   that process. A thread that is starting counts as active. */
 AA_API void AaSysInfoInitMemoryCe(void);
 AA_API void AaSysInfoInitCpuCe(void);
 AA_API void AaSysInfoInitSyscomCe(void);

@@ -1,4 +1,4 @@
-// What all parts of the service use: its prints, stopwatches, time stamps and waiting.
+// Used by all parts of the service: prints, stopwatches, time stamps and waiting.
 #pragma once
 #include "AaClock.h"
 #include "AaFeaturePrint.h"
@@ -26,7 +26,7 @@ private:
     u64 start_ = aaNow();
 };
 
-// a - b, and 0 where that would be negative.
+// a - b, or 0 if that would be negative.
 constexpr u64 excess(u64 a, u64 b)
 {
     return a > b ? a - b : 0;
@@ -37,9 +37,10 @@ std::string getTime(bool withMicroseconds); // UTC, as in rows; empty when the c
 std::string getCompactTime();               // as in file names
 } // namespace TimeFormat
 
-// The word may lie in shared memory. Unlike a condition variable it survives a waiter that is killed.
+// These wait for a change of a word, which may be in shared memory. Unlike a condition variable, the word
+// still works after a waiting process was killed.
 constexpr u64 never = ~u64(0);
-// False when the word still holds the value at the deadline, a moment of aaNow.
+// Returns false if the word still has the value at the deadline, a time of aaNow().
 bool awaitChange(const std::atomic<u32>& word, u32 value, u64 deadline = never);
 void wakeWaiters(std::atomic<u32>& word);
 

@@ -1,5 +1,5 @@
-// The settings of the monitors. Each has a default, which its tag replaces; an R&D parameter that is not at
-// its own default replaces both.
+// The settings of the monitors. Each has a default, which its tag replaces. An R&D parameter that differs
+// from its own default replaces both.
 #pragma once
 #include "Common.h"
 
@@ -27,7 +27,7 @@ constexpr Setting memorySamplingTime{"qox.service.aasysinfo.memory.sampling.time
                                      "AaSysInfoMemorySamplingTime"};
 constexpr Setting cpuSamplingTime{"qox.service.aasysinfo.cpu.sampling.time", "AaSysInfoCpuSamplingTime"};
 
-// Whether a monitor is wanted.
+// True if the monitor should run.
 bool isQuotaSet(const Setting& filesQuota);
 
 bool isIdlePolicyActive();
@@ -36,7 +36,7 @@ i32 getThreadNiceLevel();
 enum RadControlMode : u32 { fullRadControl = 0, limitedRadControl = 1 };
 enum class ConfigStatus : u32 { Valid = 0, Invalid = 1 };
 
-// Times are seconds, the histories count files, the quota bytes.
+// Times are in seconds, histories in files, the quota in bytes.
 struct ConfigParams {
     u32 samplingTime = 0;
     u32 radControlMode = limitedRadControl;
@@ -51,11 +51,11 @@ struct ConfigParams {
     u32 compressionSamples = 0;
 
     bool valid() const { return status == ConfigStatus::Valid; }
-    // How long one sample file is written. Under limited R&D control that is a fixed number of samples.
+    // How long one sample file is written. Under limited R&D control, it gets a fixed number of samples.
     u32 filePeriod() const;
 };
 
-// One copy for the node lies in its shared state.
+// The node's shared state contains a copy.
 struct MemoryConfigParams : ConfigParams {
     MemoryConfigParams(); // the defaults, which are not valid
     void downloadConfiguration();
@@ -84,12 +84,12 @@ struct SyscomConfigParams : ConfigParams {
     u32 entriesInReport = 5;
 };
 
-// The sampling time follows its R&D parameter while a monitor runs. Only a change counts: a parameter that
-// rests at its default must not undo the tag.
+// Lets the sampling time follow its R&D parameter while a monitor runs. Only a change of the parameter
+// counts, because a parameter that stays at its default must not replace the tag.
 class SamplingTimeFollower {
 public:
     explicit SamplingTimeFollower(const Setting& setting) : key_(setting.key), seen_(setting.defaultValue) {}
-    // The new sampling time, or 0.
+    // Returns the new sampling time, or 0 if it stays the same.
     u32 downloadSamplingTime(u32 current);
 
 private:

@@ -12,8 +12,8 @@
 namespace aaSysInfo {
 namespace {
 
-// Nothing needs repair after a dead owner: a slot's pid is written first and cleared last, so a half-changed
-// slot is one of a dead process.
+// When the owner of this lock died, nothing needs repair: a slot's pid is written first and cleared last, so
+// a half-changed slot belongs to a dead process.
 class SlotsLock {
 public:
     explicit SlotsLock(SharedData& shared) : lock_(&shared.mutexProcInfo)
@@ -75,7 +75,7 @@ void SharedData::ring()
 ProcessSlot* SharedData::reserveSlot(u32 pid, const char* name)
 {
     ProcessSlot* slot = takeFreeSlot(*this, pid, name);
-    if (!slot) { // a hundred processes may have died since the last sample
+    if (!slot) { // many processes may have died since the last sample
         freeSlotsOfTheDead();
         slot = takeFreeSlot(*this, pid, name);
     }

@@ -1,10 +1,11 @@
-// Where the daemon's memory monitor meets the measuring thread of every process.
+// The state that the daemon's memory monitor shares with the measuring thread of every process.
 //
-// The monitor counts sampleCount up and rings; each thread then writes its own row and leaves its PSS in its
-// slot. Whatever else a thread may be waiting for (the monitor's start, an order to stop) rings too, so a
-// thread reads bell, looks at all of these, and only then waits for bell to change.
+// For a sample, the monitor increases sampleCount and calls ring(). Each thread then writes its own row and
+// stores its PSS in its slot. The monitor's start and an order to stop also call ring(). So a thread reads
+// bell, checks for all of these events, and only then waits for bell to change.
 //
-// mutexProcInfo guards taking and freeing slots, and the configuration. Nobody waits while holding it.
+// mutexProcInfo protects the configuration and the taking and freeing of slots. No thread waits while holding
+// it.
 #pragma once
 #include "Settings.h"
 #include <cstddef>
@@ -17,8 +18,8 @@ namespace aaSysInfo {
 constexpr char AASYSINFO_SHM_NAME[] = "AASYSINFO_SHM";
 
 struct ProcessSlot {
-    std::atomic<u32> pid; // 0: nobody is measured here
-    u32 evictedPid;       // who lost the slot by a time-out, and may still write to it
+    std::atomic<u32> pid; // 0: no process is measured here
+    u32 evictedPid;       // lost the slot by a time-out, but may still write to it
     std::atomic<u64> pss; // KiB
     std::atomic<bool> isMeasuring;
     std::atomic<bool> stopEE;
@@ -52,7 +53,7 @@ struct SharedData {
     u32 controlFooter = 987654321;
 
     void ring();
-    // NULL when all are taken.
+    // NULL if all slots are taken.
     ProcessSlot* reserveSlot(u32 pid, const char* name);
     void releaseSlot(ProcessSlot& slot);
     // Stops measuring a process that hangs. The slot stays out of use until it is released.
@@ -81,8 +82,8 @@ struct Unmap {
 };
 using SharedMapping = std::unique_ptr<SharedData, Unmap>;
 
-// What the memory monitor works with; before it has accepted any, this process's view of tags and
-// parameters. The defaults where the node has no memory monitor.
+// The configuration that the memory monitor uses. Until the monitor has accepted one, it is read from this
+// process's tags and parameters. If the node has no memory monitor, these are the defaults.
 MemoryConfigParams getSharedConfig();
 
 bool isShuttingDown(); // the node or this process

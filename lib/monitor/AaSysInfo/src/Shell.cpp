@@ -1,4 +1,4 @@
-// The shell command "sysinfo". It measures by itself, and leaves the monitors' own series alone.
+// The shell command "sysinfo". It makes its own measurements and does not change the monitors' files.
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
@@ -163,7 +163,7 @@ i32 AaSysInfoShellCommand(i32 argc, char** argv)
         case 'i':
             printMonitoredProcesses();
             break;
-        case 'l': // takes the next option for its own
+        case 'l': // also reads the next option
             printCpuLoad();
             if (options.next() == 'p')
                 printProcessesCpu();

@@ -1,4 +1,4 @@
-// Start and stop of the monitors. One thread at a time makes these calls.
+// Start and stop of the monitors. Only one thread at a time may make these calls.
 #include "AaPro.h"
 #include "AaSysInfo.h"
 #include "Files/Generations.h"
@@ -11,7 +11,7 @@ using namespace aaSysInfo;
 namespace {
 
 constinit ThreadParams ceMemoryThreadParams, ceCpuThreadParams, ceSyscomThreadParams, eeMemoryThreadParams;
-pid_t eeThreadOwner; // a forked child has the record, and not the thread
+pid_t eeThreadOwner; // a forked child has the record, but not the thread
 Generations* generations;
 
 constexpr u32 ceStopSeconds = 30, eeStartSeconds = 1, eeStopSeconds = 900, eeSignalledStopMilliseconds = 100;
@@ -202,7 +202,7 @@ void AaSysInfoUnInitMemoryEe()
     if (const u32 status = params.threadStatus; status != running)
         return print.inf("%s: EXIT sysinfo thread is not active threadStatus=%d", __func__, status);
     params.sysInfoShared->ring();
-    if (isShuttingDown()) // what takes longer goes with the process, and the monitor frees its slot
+    if (isShuttingDown()) // a slower thread ends with the process, and the monitor frees its slot
         awaitChange(params.threadStatus, running, aaNow() + eeSignalledStopMilliseconds * aaMillisecond);
     else if (awaitEnd(__func__, params, eeStopSeconds))
         unmap(params);

@@ -1,4 +1,4 @@
-// The rules of limits and loads, where a running node would take long to show them.
+// The rules of limits and loads that would take a running node long to show.
 #include "AaConfigTag.h"
 #include "AaSafeFile.h"
 #include "Files/FileManager.h"
@@ -64,8 +64,8 @@ TEST(SysInfo, ApplicationOverloads)
     }
 }
 
-// A process of the library gives the first letters of its name; of any other the kernel cuts the name and the
-// review cleans it.
+// A process that uses the library reports the first letters of its name. Other names are cut by the kernel
+// and cleaned by the review.
 TEST(SysInfo, LimitsHoldForShortenedNames)
 {
     std::string told;

@@ -14,8 +14,7 @@ struct Lz4Block {
     std::string_view data;
     u32 uncompressedSize;
 
-    static std::optional<Lz4Block> of(std::string_view record); // none if the record is shorter than it
-                                                                // claims
+    static std::optional<Lz4Block> of(std::string_view record); // none if record is too short
     std::string record() const;
 };
 

@@ -9,8 +9,7 @@ bool CSysLogCompression_IsCompressionEnabled();
 void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage);
 bool CSysLogCompression_IsComperessionContainerRegister(u32 domain);
 void CSysLogCompression_AddLog(u32 domain, const void* object, u32 size); // may print
-std::string_view aaSyslogHistoryBytes(u32 domain);                        // the whole file; empty if there is
-                                                                          // none
+std::string_view aaSyslogHistoryBytes(u32 domain);                        // the file's content, or empty
 
 // Also works for a damaged storage of an earlier run.
 inline std::string domainNameOf(const CSyslogStorage& storage)

@@ -84,8 +84,7 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
 // Removes the unused file of a process that was killed while it registered the domain.
 void removeLeftover(const SAaSysLogShared& shared, const char* name, const std::string& path)
 {
-    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // a history file of a domain with a shorter
-                                                                 // name
+    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // of a domain with a shorter name
     for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
         isUsed |= shared.runtimeLogSize[id] != 0 && strcmp(shared.domainName[id], name) == 0;
     if (!isUsed)
@@ -126,8 +125,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     memcpy(shortName, name, strnlen(name, sizeof shortName - 1));
     memcpy(shared.domainName[domainId], shortName, sizeof shortName);
     aaSyslogProcess.buffers[domainId] = buffer;
-    shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: the domain now exists for all
-                                                                    // processes
+    shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: now the domain exists
     selfPrint(Inf, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name,
               runtimeLogSize);
     return 0;
@@ -279,8 +277,7 @@ u32 AaSysLogSetLogDomain(u32 domainId)
         selfPrint(Wrn, "%s EXIT swDomain=%d not registered", name, domainId);
         return 1;
     }
-    aaSyslogProcess.current.store(buffer, std::memory_order_release); // formatter and storage change in one
-                                                                      // step
+    aaSyslogProcess.current.store(buffer, std::memory_order_release); // changes formatter and storage
     aaSyslogProcess.domain = domainId;
     selfPrint(Dbg, "%s EXIT swDomain=%d", name, domainId);
     return 0;

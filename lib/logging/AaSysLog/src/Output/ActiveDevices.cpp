@@ -35,8 +35,7 @@ struct State {
     std::map<u32, std::unique_ptr<Device>> devices;
     u32 awaited = 0;
     std::optional<PacketBuffer> held;
-    std::array<size_t, 4096> sent{}; // hashes of the latest packets; never more than these are under way at
-                                     // once
+    std::array<size_t, 4096> sent{}; // hashes of the latest packets; no more are under way
     size_t sentCount = 0;
 };
 

@@ -280,8 +280,7 @@ void Postmortem::packRun(const std::string& run, bool isEarlier)
 {
     constexpr char name[] = "compressRuntimes";
     auto isRaw = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
-    bool isHopeless = false; // these files may have ended the daemon each time, so they are packed
-                             // unconverted
+    bool isHopeless = false; // its files may crash the start: pack them unconverted
     bool isDecoded = false;
     if (std::ranges::any_of(listFiles(run), isRaw)) {
         isHopeless = isTriedOften(run);

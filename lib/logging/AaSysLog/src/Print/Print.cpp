@@ -32,8 +32,7 @@ template <class Fill>
 void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
 {
     PrintersInside inside;
-    const Pipeline* pipeline = aaPipeline.load(); // after the count: a thread that waits for the count sees
-                                                  // this print
+    const Pipeline* pipeline = aaPipeline.load(); // after counting this thread: others wait for the count
     if (!pipeline->usesLogs)
         inside.leave();
     u32 room = pipeline->room(severity, priority);

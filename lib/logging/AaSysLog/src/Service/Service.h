@@ -23,8 +23,7 @@ struct CSyslogService {
     std::optional<SAaSysLogCtrlParams> wantedSettings; // replace the R&D parameters when radWaitTimer ends
     u32 freezeTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
-    u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when nothing is
-                           // missing
+    u32 devicesToWait = 0;          // SYSLOG_DEVICE_ID_FILE: awaited, SYSLOG_DEVICES_OK: all ready
     u32 configured = 0;
     std::atomic<u32> sysLogLoadLevel{1}; // 1 to 3, from the load notifier
     std::atomic<u32> cpuLoadLevel{0};    // 1 while the CPU is overloaded

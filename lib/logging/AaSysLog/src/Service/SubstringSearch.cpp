@@ -118,8 +118,7 @@ Status checkRequestValidity(u32 client, const std::string& substring)
     return searchDone;
 }
 
-u32 addNewRequest(u32 client, const std::string& substring) // returns its id, or 0 if there is no device for
-                                                            // it
+u32 addNewRequest(u32 client, const std::string& substring) // returns its id, 0 on failure
 {
     u32 id = 1;
     while (searches().contains(id))

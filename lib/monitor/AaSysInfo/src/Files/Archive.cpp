@@ -1,5 +1,5 @@
-// The monitors go on while their folder is packed, and no lock stands between them and the snapshot. So
-// nothing is written into that folder from here: an open file is compressed into a folder aside.
+// The monitors go on while their folder is packed, and no lock keeps them out. So the snapshot writes nothing
+// into that folder: it compresses open files into a separate folder.
 #include "Files/Archive.h"
 #include "AaConfigRad.h"
 #include "AaFileXz.h"
@@ -54,7 +54,7 @@ void addSamples(zipFile archive, const std::string& folder, const Listing& listi
     for (const Listing::File& file : listing.files) {
         const std::string path = folder + file.name, member = file.name + compressionSufix;
         if (file.name.ends_with(compressionSufix)) {
-            // Listed behind its source, it may be one that its monitor is still writing.
+            // It comes after its source in the list, so its monitor may still be writing it.
             if (!done.contains(file.name))
                 add(archive, path);
             continue;
@@ -62,7 +62,7 @@ void addSamples(zipFile archive, const std::string& folder, const Listing& listi
         done.insert(member);
         if (compress(path, asideFolder + member) == 0)
             addAndRemove(archive, asideFolder + member);
-        else // no room, or its monitor has closed it since
+        else // no room, or its monitor has closed the file meanwhile
             add(archive, AaFileExists(path.c_str()) ? path : folder + member);
     }
     AaFileRemoveDir(asideFolder);

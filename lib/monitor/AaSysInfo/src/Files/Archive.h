@@ -1,4 +1,4 @@
-// A folder of sample files as one zip archive, made when a snapshot asks for it.
+// Packs a folder of sample files into a zip archive when a snapshot asks for it.
 #pragma once
 #include <string>
 
@@ -9,7 +9,7 @@ constexpr char snapshotFolder[] = "/ram/";
 struct PrepareCallbackParams {
     std::string folder;
     std::string logicalName;
-    bool withDumps = false; // of listings, mounts and the operator's commands
+    bool withDumps = false; // adds listings, mounts and the output of the operator's commands
 
     std::string archivePath() const { return snapshotFolder + logicalName; }
 };

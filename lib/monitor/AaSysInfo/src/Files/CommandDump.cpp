@@ -12,7 +12,7 @@ namespace {
 
 constexpr char opening[] = "PopenAndWriteToAaFileXzWrapper", running[] = "theActualWrapper";
 constexpr size_t longestCommand = 249;
-constexpr u64 commandMilliseconds = 120'000; // one that never ends must not hold every later snapshot
+constexpr u64 commandMilliseconds = 120'000; // a command that never ends must not block later snapshots
 
 int millisecondsLeft(const Stopwatch& timer)
 {

@@ -1,4 +1,4 @@
-// An xz file with the output of commands, each below a line that names it.
+// Writes the output of commands into an xz file, each below a line that names the command.
 #pragma once
 #include "AaFileXz.h"
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace aaSysInfo {
 
-// What stands between the delimiters, without empty pieces.
+// The parts of text between the delimiters; empty parts are left out.
 std::vector<std::string> pieces(std::string_view text, char delimiter);
 
 class CommandDump {
@@ -16,7 +16,7 @@ public:
     CommandDump(const CommandDump&) = delete;
     CommandDump& operator=(const CommandDump&) = delete;
 
-    // The words of the command go to the program as they are: no shell sees them.
+    // Starts the program with the words of the command as its arguments. No shell interprets them.
     void run(const std::string& command);
 
 private:

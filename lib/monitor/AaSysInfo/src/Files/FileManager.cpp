@@ -34,7 +34,7 @@ bool removeFile(const std::string& path)
 
 } // namespace
 
-// The numbers lie on a circle; the oldest stands behind the widest gap.
+// The numbers wrap around, so the oldest comes after the widest gap.
 u32 oldestOf(const std::set<u32>& numbers)
 {
     u32 oldest = *numbers.begin(), previous = oldest;
@@ -63,7 +63,7 @@ FileManager::FileManager(EFileManager mode)
     case EFileManager_Syscom:
         systemFilePrefix_ = systemSyscomFilePrefix;
         break;
-    case EFileManager_Lxc: // a period's files go together, one for each container
+    case EFileManager_Lxc: // the files of a period are removed together, for all containers
         processFilePrefix_ = lxcInfoFilePrefix;
         break;
     }
@@ -71,7 +71,7 @@ FileManager::FileManager(EFileManager mode)
 
 u32 FileManager::getNumberOfSamples(const std::string& folder) const
 {
-    std::map<std::string, std::set<u32>> numbers; // who comes and goes has several files of one number
+    std::map<std::string, std::set<u32>> numbers; // a process may have several files of one number
     u32 system = 0, process = 0;
     if (AaFileDirExists(folder.c_str()))
         for (const Listing listing(folder); const Listing::File& file : listing.files) {
@@ -79,7 +79,7 @@ u32 FileManager::getNumberOfSamples(const std::string& folder) const
             if (!ofSystem && !has(file.name, processFilePrefix_))
                 continue;
             const SampleName name(file.name);
-            if (name.sequenceNo == 0) // a stray is never removed, so it would take a sample's place for good
+            if (name.sequenceNo == 0) // never removed, so it would take a sample's place forever
                 continue;
             u32& longest = ofSystem ? system : process;
             std::set<u32>& ofSeries = numbers[name.series];
@@ -133,7 +133,7 @@ std::optional<u64> FileManager::removeOldestFiles(const std::string& folder, u32
     print.dbg("%s: numberToRemove %u", __func__, numberToRemove);
 
     std::optional<u64> removed;
-    bool systemFileSeen = false; // one of them goes, and the files of all processes
+    bool systemFileSeen = false; // removes only one of them, but the files of all processes
     for (auto [each, end] = candidates.equal_range(numberToRemove); each != end; ++each) {
         const Listing::File& file = *each->second;
         if (!has(file.name, processFilePrefix_) && std::exchange(systemFileSeen, true))

@@ -1,4 +1,4 @@
-// Keeps one monitor's sample files within its history and its quota, by removing the oldest.
+// Keeps one monitor's sample files within its history and its quota by removing the oldest.
 #pragma once
 #include "Files/Generations.h"
 #include "Files/SampleFile.h"
@@ -13,29 +13,32 @@ enum EFileManager {
     EFileManager_Lxc = 4
 };
 
-// Of sequence numbers that may have come round.
+// Returns the oldest sequence number; the numbers may have wrapped around.
 u32 oldestOf(const std::set<u32>& numbers);
 
-// openNo is the number of the files that are being written: they stay, as do the first files of a run.
+// openNo is the number of the files that are being written. They are never removed, nor are the first files
+// of a run.
 class FileManager {
 public:
     explicit FileManager(EFileManager mode);
 
-    // Removes the files of one number when a series of this run is too long. False when there are none.
+    // If a series of this run is too long, removes the files with the oldest number. Returns false if there
+    // are none.
     bool checkMaxHistory(u32 maxHistory, u32 openNo) const;
-    // Makes room, in the oldest generation first. False when minHistory forbids it.
+    // Removes files until there is room, in the oldest generation first. Returns false if minHistory forbids
+    // it.
     bool checkFileQuota(u32 fileQuota, u64 spaceReserved, u32 minHistory, u32 openNo) const;
 
 private:
     u32 getNumberOfSamples(const std::string& folder) const; // the length of the longest series
     std::optional<u64> getFilesSize() const;
-    std::optional<u64> removeOldestFiles(const std::string& folder, u32 openNo) const; // their bytes
+    std::optional<u64> removeOldestFiles(const std::string& folder, u32 openNo) const; // returns their size
 
     Generations generations_;
     // A file belongs to the manager when its name contains one of these.
     const char* systemFilePrefix_ = nullptr;
     const char* processFilePrefix_ = nullptr;
-    const char* lxcFilePrefix_ = nullptr; // counts for the quota only
+    const char* lxcFilePrefix_ = nullptr; // only counted for the quota
 };
 
 } // namespace aaSysInfo

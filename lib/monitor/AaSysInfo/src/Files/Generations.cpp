@@ -28,7 +28,7 @@ struct Tree {
     Generation runtime, pm1, pm2;
 };
 
-// The trees stay for the life of the process: a snapshot under way may outlast their registration.
+// The trees are never destroyed, because a snapshot may use them after they were unregistered.
 Tree& logTree()
 {
     static Tree& tree = *new Tree(
@@ -46,7 +46,7 @@ Tree& upLoadTree()
     return tree;
 }
 
-constinit std::mutex mutex; // for all below, and for the trees' registrations
+constinit std::mutex mutex; // protects everything below, and the trees' registrations
 i32 refCounter;
 bool isUnrecognizedFileRegistered;
 
@@ -63,12 +63,12 @@ bool registerToTrbl(Generation& generation)
     return generation.registered = result == EAaTrblRet_Ok;
 }
 
-// A file where a folder belongs is evidence: it is moved aside and goes into snapshots.
+// A file in the place of a folder may show what went wrong, so it is moved aside and added to snapshots.
 void handleUnrecognizedFile(const std::string& folder)
 {
     static constexpr char logicalName[] = "unrecognized_sysinfo",
                           backup[] = "/ram/unrecognized_sysinfo_backup";
-    const std::string path = folder.substr(0, folder.size() - 1); // with its slash it names no file
+    const std::string path = folder.substr(0, folder.size() - 1); // a file's path does not end in a slash
     if (!AaFileExists(path.c_str()) || AaFileDirExists(path.c_str()))
         return;
     print.err("%s: %s found to be a regular file.", __func__, path.c_str());
@@ -108,7 +108,8 @@ void compressFilesInDir(const std::string& folder)
         print.wrn("%s: Failed in AaFileListDirExt dirName=%s ret=%d", __func__, folder.c_str(),
                   listing.result);
     for (const Listing::File& file : listing.files) {
-        // Half a compression that a crash left is replaced: its source comes before it.
+        // If a crash left an incomplete compressed file, it is replaced: its source comes before it in the
+        // list.
         const std::string path = folder + file.name, packed = path + compressionSufix;
         if ((file.size || path.ends_with(compressionSufix)) && AaFileIsXz(path.c_str()))
             continue;

@@ -1,6 +1,6 @@
-// The folders of the sample files: "runtime/" for this run of the node, "pm_1/" and "pm_2/" for the two
-// before. A second tree of the same shape waits for files to upload. Each folder is a zip archive in
-// snapshots.
+// The folders of the sample files: "runtime/" for this run of the node, "pm_1/" and "pm_2/" for the two runs
+// before. A second tree with the same folders holds files to upload. In snapshots, each folder is a zip
+// archive.
 #pragma once
 #include "AaFile.h"
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace aaSysInfo {
 
-// The first of these objects in the process moves the generations on and offers them to snapshots, the last
-// withdraws them.
+// The first object of this class in a process renames the folders of earlier runs and registers all folders
+// for snapshots. The last object unregisters them.
 class Generations {
 public:
     Generations();
@@ -22,7 +22,7 @@ const std::string& getRuntimeLogFolder();
 const std::string& getPm1LogFolder();
 const std::string& getPm2LogFolder();
 
-// The regular files of a folder, by name.
+// The regular files of a folder, sorted by name.
 struct Listing {
     explicit Listing(const std::string& folder);
 

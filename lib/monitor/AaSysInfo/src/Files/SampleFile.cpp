@@ -23,7 +23,7 @@ i32 compress(const std::string& source, const std::string& destination)
 FileHandler::FileHandler(std::string folder, std::string filePrefix)
     : folder_(std::move(folder)), filePrefix_(std::move(filePrefix))
 {
-    // Processes and containers choose their names; the volumes take portable ones only.
+    // Processes and containers choose their names, but the volumes only accept portable ones.
     for (char& letter : filePrefix_)
         if (const char text[] = {letter, '\0'}; letter == '/' || !aaFileCheckPortableName(text))
             letter = '_';
@@ -36,7 +36,8 @@ FileHandler::~FileHandler()
         AaFileClose(file_);
 }
 
-// A volume can be full for months. Each failure costs several lines in the log, and there are many series.
+// True while the volume is full. That can last for months; each failed write costs several lines in the log,
+// and there are many series.
 bool FileHandler::isHopeless() const
 {
     constexpr u64 enough = 64 * kiB;
@@ -64,7 +65,7 @@ bool FileHandler::open(std::string_view header, u32 sequenceNo)
     activeFileName_ = std::move(name);
     if (append(__func__, header))
         return true;
-    // On a full volume. Without its header the file would tell nothing; the next row makes another.
+    // The volume is full. Without its header, the file would be useless; the next row makes a new one.
     AaFileClose(std::exchange(file_, nullptr));
     AaFileRemove(std::exchange(activeFileName_, {}).c_str());
     return false;
@@ -83,7 +84,7 @@ bool FileHandler::write(std::string_view line)
 {
     if (AaProCeShutdownInProgressGet() || isHopeless())
         return false;
-    if (file_) // what failed before may have ended within a row
+    if (file_) // a failed write may have ended within a row
         return append(__func__, (nextTry_ ? "\n" : "") + std::string(line));
     print.wrn("%s: Tried to write to a closed file, activeFileName=%s", __func__, activeFileName_.c_str());
     return false;

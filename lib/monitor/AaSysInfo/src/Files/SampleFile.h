@@ -1,4 +1,5 @@
-// One series of samples: a CSV file "PREFIX_NNNN_TIME.csv" for each period, compressed when it is closed.
+// One series of samples. Each period has a CSV file "PREFIX_NNNN_TIME.csv", which is compressed when it is
+// closed.
 #pragma once
 #include "AaFile.h"
 #include "Common.h"
@@ -15,7 +16,7 @@ constexpr char systemSyscomReportFilePrefix[] = "MessagePoolUsageReport";
 constexpr char lxcInfoFilePrefix[] = "LxcInfo";
 constexpr char compressionSufix[] = ".xz";
 
-// The first files of a run are never thinned out, so their number does not come round again.
+// The first files of a run are never removed, so their number is not used again.
 constexpr u32 firstSequenceNo = 1, lastSequenceNo = 9999;
 constexpr u32 nextSequenceNo(u32 number)
 {
@@ -23,21 +24,21 @@ constexpr u32 nextSequenceNo(u32 number)
 }
 
 std::string processSeries(const char* prefix, const std::string& name, i32 pid);
-// Quickly rather than tightly. 0, or what went wrong.
+// Compresses fast rather than well. Returns 0 or an error.
 i32 compress(const std::string& source, const std::string& destination);
 
 class FileHandler {
 public:
     FileHandler(std::string folder, std::string filePrefix);
-    ~FileHandler(); // leaves the file as it is: the next start of the node compresses it
+    ~FileHandler(); // does not compress the file; the node's next start does
     FileHandler(const FileHandler&) = delete;
     FileHandler& operator=(const FileHandler&) = delete;
 
     bool open(std::string_view header, u32 sequenceNo);
-    // Closes the file of an earlier period, and opens one, also after a failure.
+    // Closes the file of an earlier period and opens one for this period, also after a failure.
     bool turnTo(std::string_view header, u32 sequenceNo);
     bool write(std::string_view line);
-    // The size of the compressed file, or below 0.
+    // Returns the size of the compressed file, or a negative value on failure.
     i64 close();
 
     bool isOpen() const { return file_; }
@@ -49,13 +50,14 @@ private:
     bool isHopeless() const;
     bool append(const char* function, std::string_view text);
 
-    u64 nextTry_ = 0; // after a failure, unless there is room before
+    u64 nextTry_ = 0; // after a failure; earlier if there is room
     std::string folder_, filePrefix_, activeFileName_;
     u32 sequenceNo_ = 0;
     SAaFileStream* file_ = nullptr;
 };
 
-// The file of something that comes and goes, as a process: it is compressed when its owner lets go of it.
+// The file of something that comes and goes, such as a process. It is compressed when this object is
+// destroyed.
 class ExternalFileHandler : public FileHandler {
 public:
     using FileHandler::FileHandler;

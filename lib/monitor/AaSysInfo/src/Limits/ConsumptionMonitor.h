@@ -1,5 +1,5 @@
-// Ties a monitor's thread to the quota file. Without a usable file there are no limits. A reload forgets the
-// overloads that are open, and tells no end of them.
+// Connects a monitor's thread to the quota file. Without a usable file there are no limits. A reload forgets
+// the present overloads, and no end is published for them.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComOwnAddress.h"
@@ -10,12 +10,12 @@ namespace aaSysInfo {
 
 Publisher brokerPublisher(const AaSysComOwnAddress& address);
 
-// Handlers is built from the quota and a publisher.
+// Handlers is constructed from the quota and a publisher.
 template <class Handlers>
 class ConsumptionMonitor {
 public:
     ConsumptionMonitor() { initialize(); }
-    // Before each sample. Anybody may write to the publisher's address; nobody needs to.
+    // Call before each sample: it discards messages that other processes sent to the publisher's address.
     void dropMessages() const
     {
         while (address_ && AaMessage::receive(0)) {

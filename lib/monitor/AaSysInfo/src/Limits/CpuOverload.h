@@ -1,4 +1,4 @@
-// Overloads of the node's cores, all together and in sets, each with and without niced time.
+// Detects overloads of the node's cores, all together and in sets, each with and without niced time.
 #pragma once
 #include "Limits/Publisher.h"
 #include "Limits/QuotaFile.h"
@@ -9,13 +9,13 @@ namespace aaSysInfo {
 class CpuOverloadMsgHandler {
 public:
     CpuOverloadMsgHandler(const SystemQuota& quota, Publisher publish);
-    // Takes half a second for each indication, to find the busiest threads.
+    // Takes half a second for each indication, because it looks for the busiest threads.
     void monitorUsage(const CpuLoad& load);
 
 private:
     class OverloadStatus {
     public:
-        // The indication, when this sample makes an overload begin or end.
+        // Returns an indication if an overload begins or ends with this sample.
         std::optional<SAaSysInfoCpuOverloadIndMsg> check(u32 type, float load, float limit, u32 samples);
 
     private:

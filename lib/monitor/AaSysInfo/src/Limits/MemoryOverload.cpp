@@ -28,7 +28,7 @@ void printMemoryOverload(u32 severity)
     overloadPrint(severity, "END memory usage report");
 }
 
-// No indication, and a line at every sample.
+// Publishes no indication, but logs every sample that exceeds the limit.
 void monitorVolume(const char* type, const memory::VolumeSpace& space, u32 percent)
 {
     if (const u64 limit = space.total * percent / 100; limit && space.used > limit)
@@ -47,7 +47,8 @@ std::string getAbsPath(const std::string& name)
     return name;
 }
 
-// In bytes. Anybody may have made the tree: its depth costs neither stack nor descriptors.
+// Returns the size in bytes. Any process may have made these folders, so deep ones must not exhaust the stack
+// or the descriptors.
 u64 getDirSize(const std::string& root)
 {
     constexpr size_t longestPath = 999;
@@ -176,7 +177,7 @@ void ApplicationOverloadMsgHandler::monitorUsage(const std::vector<ApplicationIn
 {
     std::set<i32> listed;
     for (const ApplicationInfo& application : applications) {
-        if (!listed.insert(application.pid).second) // it took its slot during this very sample
+        if (!listed.insert(application.pid).second) // listed twice: it took its slot during this sample
             continue;
         const u32 limit = limitFor(application.name);
         print.dbg("%s: application=%s PID=%d pssUsage=%llu [KiB] memoryThreshold=%u [KiB]", __func__,

@@ -1,5 +1,5 @@
-// Overloads of the node's memory, of directories and of single processes. To be at a limit is not to be above
-// it; a directory or a process has to fall below it before its overload ends.
+// Detects overloads of the node's memory, of directories and of single processes. An overload begins above
+// the limit. For a directory or a process, it ends only below the limit.
 #pragma once
 #include "Limits/Publisher.h"
 #include "Limits/QuotaFile.h"
@@ -48,9 +48,10 @@ private:
     void publishMesage(const SAaSysInfoApplicationOverloadIndMsg& message) const;
 
     std::map<std::string, u32> limits_;
-    std::map<std::string, u32> shortenedLimits_; // by the names that long or unusual ones have in a sample
-    u32 lowWaterMarkPssLimit_ = UINT32_MAX;      // of those without their own
-    // The last indication of every living process that has had one: it gets one more when it is gone.
+    std::map<std::string, u32> shortenedLimits_; // by the names that samples show
+    u32 lowWaterMarkPssLimit_ = UINT32_MAX;      // for processes without a limit of their own
+    // The last indication of every living process that has had one. When the process ends, the end of its
+    // overload is published.
     std::map<i32, SAaSysInfoApplicationOverloadIndMsg> tracked_;
     Publisher publish_;
     u32 nextId_ = 1;

@@ -1,4 +1,4 @@
-// Where the indications of overloads go.
+// How indications of overloads are published.
 #pragma once
 #include "AaSysComTypes.h"
 #include "AaSysInfo.h"
@@ -13,7 +13,7 @@ static_assert(sizeof(SAaSysInfoCpuOverloadIndMsg) == 20 &&
 
 constexpr u32 overloadBegin = EAaSysInfoOverloadStatus_Begin, overloadEnd = EAaSysInfoOverloadStatus_End;
 
-// One that fails is lost: the state of the overload has changed all the same.
+// An indication that cannot be published is lost, because the overload's state has already changed.
 using Publisher = std::function<void(TAaSysComMsgId id, const void* payload, u32 size)>;
 
 } // namespace aaSysInfo

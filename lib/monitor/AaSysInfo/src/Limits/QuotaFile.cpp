@@ -32,7 +32,7 @@ Node* expectTag(Node* parent, const char* name)
     return child;
 }
 
-// From 0 to the largest i32. What follows the number is ignored.
+// Returns a number from 0 to the largest i32. Text after the number is ignored.
 template <class Number>
 std::optional<Number> numberIn(const std::string& text, const std::string& what)
 {
@@ -46,7 +46,7 @@ std::optional<Number> numberIn(const std::string& text, const std::string& what)
     return {};
 }
 
-// Whether the value is there.
+// Stores the value in target. Returns false if there is none.
 template <class Number, class Target>
 bool take(Node* parent, const char* name, Target& target)
 {
@@ -89,7 +89,7 @@ bool handleCpuSystemNode(Node* system, SystemCPUQuota& quota)
     return count;
 }
 
-// From the first of its kind on, every sibling is an entry. False when one has no name.
+// The first element of this kind and all its later siblings are entries. Returns false if one has no name.
 bool handleEntries(Node* list, const char* kind, std::vector<NamedQuota>& entries)
 {
     for (Node* entry = findXmlTag(list, kind); entry; entry = entry->AaGpuXmlGetNext()) {
@@ -106,7 +106,8 @@ bool handleEntries(Node* list, const char* kind, std::vector<NamedQuota>& entrie
     return true;
 }
 
-// A set with a core that cannot be read keeps its place, by which later sets are known, and has no cores.
+// Returns the cores of a set. If one cannot be read, the set has no cores but stays in the list, because
+// indications name a set by its place.
 std::vector<u32> coresIn(const std::string& name)
 {
     std::vector<u32> cores;

@@ -1,4 +1,4 @@
-// The limits against which overloads are told. Each value may be an attribute or a child element.
+// The limits for overloads. Each value may be an attribute or a child element.
 #pragma once
 #include "Common.h"
 #include <optional>
@@ -22,10 +22,10 @@ struct CpuClusterConfig {
 struct SystemCPUQuota {
     float maxUsedTotalCpu = 100, maxUsedNormalCpu = 100;
     std::vector<CpuClusterConfig> clusters;
-    u32 samples = 100; // in a row on one side of a limit, before an overload begins or ends
+    u32 samples = 100; // in a row above or below a limit, before an overload begins or ends
 };
 
-// Of a process or a directory.
+// The limit of a process or a directory.
 struct NamedQuota {
     std::string name;
     u32 limit; // KiB
@@ -37,8 +37,8 @@ struct SystemQuota {
     std::vector<NamedQuota> processes, fs;
 };
 
-// None for a file that is missing or damaged, sets nothing but core sets, or has an entry without a name. A
-// value that is no usable number is passed over.
+// Returns nothing if the file is missing or damaged, if it only sets core sets, or if an entry has no name. A
+// value that is not a usable number is ignored.
 std::optional<SystemQuota> parseSysInfoXml(const char* filePath);
 std::optional<SystemQuota> parseQuotaText(const std::string& text);
 

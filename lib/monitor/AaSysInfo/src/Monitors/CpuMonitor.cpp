@@ -1,5 +1,5 @@
 // The daemon's CPU monitor. With each sample it writes the load of the cores and checks it against the
-// limits. A rare scan finds the busy processes, which have a file of their own from then on.
+// limits. From time to time it looks for busy processes; each of them then gets its own file.
 #include "AaConfigRad.h"
 #include "AaStartupMode.h"
 #include "Files/FileManager.h"
@@ -80,7 +80,7 @@ void CpuMonitor::run()
     }
 }
 
-// The supervised come first: those who join them have just been measured, and no time has passed since.
+// Measures the supervised processes before new ones join them: those are measured when they are found.
 void CpuMonitor::reviewProcesses(bool first)
 {
     review_.reviewCPU(supervised_, false, false);
@@ -113,7 +113,7 @@ void CpuMonitor::superviseBusyCandidates()
             continue;
         }
         if (entry.tid && std::ranges::count(supervised_, entry.name, &ReviewInfo::name))
-            entry.name += std::to_string(entry.tid); // two threads of one name must not share a file
+            entry.name += std::to_string(entry.tid); // two threads with the same name must not share a file
         print.inf("%s: CPU usage monitoring started for %s[%u] cpuUsage=%.1f%%", thread, entry.name.c_str(),
                   entry.pid, entry.cpu.cpuUsage);
         supervised_.push_back(std::move(entry));
@@ -136,7 +136,7 @@ void CpuMonitor::writeRows(const CpuLoad& load)
     file_.write(load.row(false));
 }
 
-// Reserves room for the rows that this period will still bring.
+// Reserves space for the rows that are still to come in this period.
 bool CpuMonitor::checkQuota()
 {
     constexpr u32 coreBytes = 35, timeBytes = 22, processRowBytes = 32;

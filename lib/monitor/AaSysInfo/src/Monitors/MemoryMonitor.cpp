@@ -1,5 +1,5 @@
-// The daemon's memory monitor. With each sample it writes the node's row, lets every process of the library
-// write its own, writes those of the other big processes, and checks all against the limits.
+// The daemon's memory monitor. With each sample it writes the node's row, lets every process that uses the
+// library write its own, writes the rows of the other big processes, and checks all against the limits.
 #include "AaStartupMode.h"
 #include "AaTagValues.h"
 #include "Limits/ConsumptionMonitor.h"
@@ -47,7 +47,7 @@ private:
     ThreadParams& params_;
     SharedData& shared_;
     MemoryConfigParams config_;
-    const bool isHost_; // else the node's memory is not ours to watch
+    const bool isHost_; // otherwise the node's memory is not watched here
     FileManager fileManager_{EFileManager_Memory};
     ConsumptionMonitor<Handlers> limits_;
     FileHandler file_{getRuntimeLogFolder(), systemMemoryFilePrefix};
@@ -84,14 +84,14 @@ void MemoryMonitor::begin()
     shared_.SequenceNo = firstSequenceNo;
     if (isHost_ && !file_.open(header_, firstSequenceNo))
         print.err("%s: FAILED to open fileHandler: %s %d", thread, header_.c_str(), firstSequenceNo);
-    for (ProcessSlot& slot : shared_.processSlots) // as an earlier monitor of this daemon has left them
+    for (ProcessSlot& slot : shared_.processSlots) // an earlier monitor of this daemon may have set stopEE
         if (!slot.pid && !slot.evictedPid)
             slot.stopEE = false;
     shared_.memoryMonitoringState = MonitoringState::Collecting;
     shared_.ring();
     print.inf("%s: configured wait=%u[s] to collect the first sample", thread, config_.startupTime);
     params_.sleep(config_.startupTime * u64(1000));
-    shouldReloadXml = true; // nobody could place the file before the node was up
+    shouldReloadXml = true; // the file could not be put there before the node was up
     fileTimer_.restart();
 }
 
@@ -117,7 +117,7 @@ bool MemoryMonitor::takeSample()
     return !quota_.pending() || quota_.goOn(thread, checkQuota(own.size()));
 }
 
-// Every writer follows the number at its next row.
+// Each thread that writes files changes to the new number with its next row.
 void MemoryMonitor::rotate()
 {
     const u32 old = shared_.SequenceNo;
@@ -129,7 +129,7 @@ void MemoryMonitor::rotate()
 
 std::vector<ApplicationInfo> MemoryMonitor::sampleOtherProcesses()
 {
-    if (sampleId_ == 0) // the processes of the library may still be taking their slots
+    if (sampleId_ == 0) // the library's processes may still be taking their slots
         return {};
     const bool full = sampleId_ == 1 || discoveryTimer_.seconds() > config_.processDiscoveryInterval;
     if (full) {
@@ -189,7 +189,7 @@ void MemoryMonitor::awaitProcessThreads()
         }
 }
 
-// Reserves room for the rows that this period will still bring.
+// Reserves space for the rows that are still to come in this period.
 bool MemoryMonitor::checkQuota(size_t processThreads)
 {
     constexpr u64 rowBytes = 70, otherRowBytes = 50;
@@ -208,7 +208,7 @@ bool MemoryMonitor::checkQuota(size_t processThreads)
     return fileManager_.checkFileQuota(config_.filesQuota, needed, config_.minDayHistory, openNo) && history;
 }
 
-// The free slots too: a process that comes later finds nobody to ask it for rows.
+// Stops the free slots too, because no monitor will ask later processes for rows.
 void MemoryMonitor::end()
 {
     for (ProcessSlot& slot : shared_.processSlots)

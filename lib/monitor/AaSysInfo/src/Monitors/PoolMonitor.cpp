@@ -1,5 +1,5 @@
-// The daemon's monitor of the message pool. It writes how full the pool is, and a report of who holds the
-// messages when the usage rises to a higher level; above the lowest level the report is repeated.
+// The daemon's monitor of the message pool. It writes how full the pool is. When the usage rises to a higher
+// level, it also writes a report on the messages in the pool; above the lowest level the report is repeated.
 #include "AaFileHelpers.h"
 #include "AaSysCom.h"
 #include "Files/FileManager.h"
@@ -13,7 +13,7 @@ namespace {
 constexpr char thread[] = "SyscomCeThread";
 constexpr char usageHeader[] = "time stamp;Syscom usage[%];\n";
 
-// Numbers with ';' between them; those before a fault count.
+// Reads numbers separated by ';'. If one is wrong, only those before it are used.
 std::set<u32> parseThresholdString(const char* text)
 {
     std::set<u32> levels;
@@ -60,7 +60,7 @@ private:
     FileManager fileManager_{EFileManager_Syscom};
     ExternalFileHandler file_{getRuntimeLogFolder(), systemSyscomFilePrefix};
     const std::set<u32> levels_ = parseThresholdString(config_.reportThreshold.c_str());
-    u32 level_ = 0, lastLevel_ = 0;   // 0: below the lowest
+    u32 level_ = 0, lastLevel_ = 0;   // 0: below the lowest level
     std::deque<std::string> reports_; // the oldest first
     Stopwatch reportTimer_, fileTimer_;
     QuotaWatch quota_;
@@ -134,8 +134,9 @@ void PoolMonitor::generateReport(const std::string& reason)
 bool PoolMonitor::checkQuota()
 {
     constexpr u64 rowSize = 24, reportReserve = 1000;
-    // The reports of the first period can be a longer series than the history allows, and are never thinned
-    // out. That must not end the monitor just when the pool is in trouble: their number has its own limit.
+    // The first period may have more reports than the history allows, and they are never removed. That must
+    // not end the monitor just when the pool is in trouble, so the result is ignored: reports have their own
+    // limit.
     fileManager_.checkMaxHistory(config_.maxDayHistory, sequenceNo_);
     const u64 fileBytes = config_.compressionInterval / config_.samplingTime * rowSize;
     const u64 needed = config_.compressionInterval * rowSize / config_.samplingTime + reportReserve +

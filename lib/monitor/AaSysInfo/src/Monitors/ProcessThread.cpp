@@ -1,5 +1,5 @@
-// The thread with which a process measures itself whenever the daemon's memory monitor asks. In between it
-// sleeps without a time-out.
+// The thread with which a process measures itself when the daemon's memory monitor asks for it. Between two
+// samples it sleeps without a time-out.
 #include "AaPro.h"
 #include "Files/SampleFile.h"
 #include "Monitors/Threads.h"
@@ -32,7 +32,7 @@ bool awaitMonitor(const ThreadParams& params, const SharedData& shared)
     }
 }
 
-// False when it is told to stop.
+// Waits for the next sample. Returns false if the thread must stop.
 bool awaitSample(const ThreadParams& params, const SharedData& shared, const ProcessSlot& slot,
                  u32& lastSample)
 {

@@ -9,21 +9,21 @@ enum ThreadStatus : u32 { starting = 0, running = 1, notActive = 2 };
 struct ThreadParams {
     std::atomic<u32> threadStatus = notActive;
     std::atomic<u32> terminateThread = false;
-    SharedData* sysInfoShared = nullptr; // of the memory threads
+    SharedData* sysInfoShared = nullptr; // only for the memory threads
 
     void setStatus(ThreadStatus status)
     {
         threadStatus = status;
         wakeWaiters(threadStatus);
     }
-    // Ends early when the thread is told to stop.
+    // Ends early if the thread must stop.
     void sleep(u64 milliseconds) const
     {
         awaitChange(terminateThread, false, aaNow() + milliseconds * aaMillisecond);
     }
 };
 
-// A thread's first object: however the thread ends, the last thing it does is to say so.
+// The first object in each thread. However the thread ends, this reports the end as its last step.
 class ExitHandler {
 public:
     explicit ExitHandler(void* params) : params(*static_cast<ThreadParams*>(params)) {}
@@ -35,16 +35,17 @@ public:
 };
 
 void applyIdlePolicy(); // where the nice level asks for it
-// The sleep that keeps the pace of sampling; a whole period after a sample that took longer than one.
+// Sleeps until the next sample is due. If the last sample took longer than a period, it sleeps for a whole
+// one.
 void sleepUntilNextSample(const char* thread, u32 severity, const ThreadParams& params, u32 sampleId,
                           const Stopwatch& sampleTimer, u32 samplingTime);
 
-// Whether the files have to be looked at, and when a monitor gives up because they stay above their limits.
+// Remembers that the files must be checked, and ends a monitor whose files stay above their limits.
 class QuotaWatch {
 public:
     void request() { pending_ = true; }
     bool pending() const { return pending_; }
-    // Takes the outcome of a check. False when the monitor has to end.
+    // Takes the result of a check. Returns false if the monitor must end.
     bool goOn(const char* thread, bool succeeded);
 
 private:
@@ -57,7 +58,7 @@ u32 CPUCeThread(void* params);
 u32 SyscomCeThread(void* params);
 u32 EeThread(void* params);
 
-// The quota file is read again before the next sample.
+// These make a monitor read the quota file again before its next sample.
 void reloadMemoryConfigurationXml();
 void reloadCPUConfigurationXml();
 

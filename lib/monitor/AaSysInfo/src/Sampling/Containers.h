@@ -1,4 +1,5 @@
-// Memory and CPU use of the node's LXC containers, as their tools report it: one sample file for each.
+// Memory and CPU use of the node's LXC containers, as their tools report it. Each container has a sample
+// file.
 #pragma once
 #include "Files/FileManager.h"
 
@@ -6,7 +7,7 @@ namespace aaSysInfo {
 
 class LxcInfo {
 public:
-    // A container's first measurement only gives the next one its baseline.
+    // The first measurement of a container is only the baseline for the next one.
     void takeMeasurements(u32 sequenceNo);
     bool checkMaxHistory(u32 maxHistory, u32 sequenceNo) const
     {

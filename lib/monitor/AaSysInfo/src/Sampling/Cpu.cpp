@@ -104,7 +104,7 @@ CpuLoad CpuHandler::getCpuLoad(u64 now)
 
     const double percentPerTick = 100.0 * double(aaSecond) / double(sysconf(_SC_CLK_TCK)) / double(elapsed);
     const auto usageOf = [&](size_t entry) {
-        // The kernel's count of waiting for I/O may run backwards.
+        // The kernel's counter of the time waiting for I/O may run backwards.
         const auto percent = [&](ull ProcStatCpu::*counter) {
             return float(double(excess(sample[entry].*counter, before[entry].*counter)) * percentPerTick);
         };

@@ -24,7 +24,7 @@ public:
     explicit CpuHandler(std::string path = "/proc/stat");
     u32 getNumberOfCores() const { return cores_; }
     std::string header() const;
-    // Since the last call that succeeded.
+    // The load since the last successful call.
     CpuLoad getCpuLoad(u64 now = aaNow());
 
 private:
@@ -37,7 +37,8 @@ private:
     Sample parseProcStat() const; // empty on failure
     bool parseLine(const std::string& line, Sample& sample) const;
 
-    // Those with a number up to the highest, and those online: numbers have gaps where threads are off.
+    // cores_ counts all numbers up to the highest, online_ only the cores that are online. Some numbers are
+    // missing if hyper-threading is off.
     u32 cores_ = 0, online_ = 0;
     std::string path_;
     Sample previous_;

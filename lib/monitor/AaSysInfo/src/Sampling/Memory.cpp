@@ -41,7 +41,7 @@ struct FileSystem {
     }
     bool found;
     VolumeSpace space;
-    u64 usedMemory = 0; // the kernel counts it as cache, and cannot give it back
+    u64 usedMemory = 0; // the kernel counts it as cache, but cannot free it
 };
 
 SystemMemoryInfo getSystemMemory()
@@ -91,7 +91,7 @@ FileSystemMemory getFileSystemUsage()
     return {};
 }
 
-// Code on such a file system is unpacked into memory.
+// Returns a note if the program lies on a squashfs, because its code is then unpacked into memory.
 const char* getProcessSquashfsInfo()
 {
     static const bool used = [] {

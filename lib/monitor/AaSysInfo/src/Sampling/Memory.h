@@ -1,5 +1,5 @@
-// The memory figures of the node and its processes, and their rows. All sizes are KiB; a measurement that
-// fails gives zeros.
+// The memory figures of the node and its processes, and their rows. All sizes are in KiB; a measurement that
+// fails returns zeros.
 #pragma once
 #include "Common.h"
 
@@ -37,12 +37,12 @@ struct ProcessInfoSnapshot {
 std::string getSystemInfoHeader();
 InfoToMonitorSystemMemory getSystemInfoSnapshot(bool withMicroseconds);
 
-// This process, which alone knows its heap.
+// For this process. Other processes cannot see its heap.
 const std::string& getProcessName();
 std::string getProcessInfoHeader();
 ProcessInfoSnapshot getProcessInfoSnapshot(bool withMicroseconds);
 
-// Any other.
+// For any other process.
 std::string getOtherProcessHeader(i32 pid);
 ProcessInfoSnapshot getOtherProcessSnapshot(i32 pid);
 

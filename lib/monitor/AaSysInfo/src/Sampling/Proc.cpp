@@ -91,7 +91,7 @@ std::string getProcessName(i32 pid)
     const ssize_t length = readlink(fileOf(pid, "exe").c_str(), path.data(), path.size());
     if (length < 0 && pid == 0)
         print.err("%s: readlink failed errno=%d:%s", __func__, errno, strerror(errno));
-    else if (length < 0) // it has ended, or is one of the kernel's
+    else if (length < 0) // it has ended, or is a kernel thread
         print.dbg("%s: readlink failed errno=%d", __func__, errno);
     return path.substr(0, size_t(std::max<ssize_t>(length, 0)));
 }
@@ -105,7 +105,7 @@ ProcessMemoryUsage getProcessMemory(i32 pid)
     bool inCode = false;
     const std::string path = fileOf(pid, "smaps");
     const bool isRead = forEachLine(path, [&](const std::string& line) {
-        if (!isupper(u8(line[0]))) { // a mapping begins with its address, its figures with their names
+        if (!isupper(u8(line[0]))) { // a mapping begins with an address; the lines below it begin with a name
             inCode = !executable.empty() && line.ends_with(executable) && line.find(" r-xp ") != line.npos;
             if (inCode && ++codeSections > 1)
                 print.dbg(

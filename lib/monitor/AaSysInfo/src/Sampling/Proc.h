@@ -1,4 +1,5 @@
-// What /proc tells of a process. One that ends while it is read gives zeros or nothing, never an error.
+// Reads data about processes from /proc. If a process ends meanwhile, the result is zeros or empty, never an
+// error.
 #pragma once
 #include "Common.h"
 #include <functional>
@@ -7,10 +8,10 @@
 
 namespace aaSysInfo {
 
-// Hands over the lines without their line feeds while take answers true. False when the file cannot be
-// opened or read, and errno tells why.
+// Passes each line, without its line feed, to take, until take returns false. Returns false and sets errno if
+// the file cannot be opened or read.
 bool forEachLine(const std::string& path, const std::function<bool(const std::string&)>& take);
-// The number behind the label at the start of the line.
+// The number after the label, if the line begins with the label.
 std::optional<u64> numberBehind(const std::string& line, std::string_view label);
 
 namespace processesInfoSource {
@@ -30,16 +31,16 @@ struct Stat {
 struct ProcessMemoryUsage {
     u64 uss = 0;
     u64 pss = 0;
-    u64 loadedCode = 0; // what is referenced of the first code mapping
+    u64 loadedCode = 0; // the referenced part of the first code mapping
     u64 codeSize = 0;   // of all code mappings
 };
 
-// The processes of the node, or the threads of one.
+// The ids of the node's processes, or of the threads of one process.
 std::vector<i32> listIds(i32 pid = 0);
 std::optional<Stat> getStat(i32 pid, i32 tid = 0);
 u64 getRSS(i32 pid); // bytes
 u64 getSysUptime();  // seconds
-// The path of the executable; pid 0 is this process, here and below.
+// The path of the executable. Here and below, pid 0 is this process.
 std::string getProcessName(i32 pid);
 ProcessMemoryUsage getProcessMemory(i32 pid);
 

@@ -17,7 +17,7 @@ std::string cleaned(std::string name)
     return name;
 }
 
-// What the list does not hold yet.
+// Finds the processes or threads that are not in the list yet.
 ReviewList listProcesses(const ReviewList& list, bool perThread)
 {
     std::set<i32> known;
@@ -55,7 +55,7 @@ bool reviewStatus(const ReviewInfo& entry)
     return now && now->start == entry.start;
 }
 
-// The resident size is cheap to ask for, and never below the unique one.
+// Reads the resident size first, because this is cheap, and it is never below the unique size.
 bool reaches(u64 threshold, ReviewInfo& entry)
 {
     entry.memory.rss = getRSS(entry.pid);
@@ -133,7 +133,7 @@ void ProcessesInfo::reviewMemory(ReviewList& list, bool full) const
         print.dbg("%s: process %d already found in sysInfoShared.procInfo", "listProcesses", entry.pid);
         return true;
     };
-    // A process may take its slot after it was found.
+    // A process may have taken its slot after it came into the list.
     std::erase_if(list, [&](const ReviewInfo& entry) { return !reviewStatus(entry) || isRegistered(entry); });
     const size_t before = list.size();
     if (full)

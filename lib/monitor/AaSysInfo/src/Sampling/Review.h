@@ -1,5 +1,5 @@
-// Lists of the node's processes or threads, with what they use. The lists belong to the callers; an entry
-// leaves one when its process has ended or its pid is another's, and its sample file is closed then.
+// Lists of the node's processes or threads, with what they use. The callers own the lists. An entry is
+// removed, and its sample file closed, when its process has ended or another process has its pid.
 #pragma once
 #include "Files/SampleFile.h"
 #include "Sampling/Proc.h"
@@ -8,17 +8,17 @@ namespace aaSysInfo {
 
 struct SharedData;
 
-// Bytes, as of the discovery.
+// In bytes, measured when the process was found.
 struct MemoryReviewInfo {
     u64 rss = 0, uss = 0, pss = 0;
 };
 
-// Percent of one core between the last two measurements; the first one counts all ticks so far.
+// Percent of one core between the last two measurements. The first measurement counts all ticks so far.
 struct CpuReviewInfo {
     void measure(const processesInfoSource::Stat& stat, u64 nowMilliseconds);
 
     float cpuUsage = 0, userCpuUsage = 0, systemCpuUsage = 0;
-    float cpuUsageTotal = 0; // since its start
+    float cpuUsageTotal = 0; // since the process started
     processesInfoSource::Ticks ticks;
     u64 measuredAt = 0;
 };
@@ -36,7 +36,7 @@ struct ReviewInfo {
 
     u32 getCoreAffinity() const;
     const char* getSchedulingPolicies() const;
-    // Moves on to the file of this period.
+    // Closes the file of the previous period and opens one for this period.
     void openFile(const char* prefix, const std::string& header, u32 sequenceNo, u64 periodSeconds);
     bool hasFile(u32 sequenceNo) const { return file && file->isAt(sequenceNo); }
 };
@@ -44,15 +44,15 @@ using ReviewList = std::vector<ReviewInfo>;
 
 class ProcessesInfo {
 public:
-    // The memory review leaves out the processes that measure themselves, when it is told where they stand,
-    // and those that are smaller than the threshold when it finds them.
+    // With sharedData, reviewMemory leaves out the processes that measure themselves. It only adds processes
+    // that reach the threshold.
     explicit ProcessesInfo(const SharedData* sharedData = nullptr, u64 threshold = 0)
         : sharedData_(sharedData), threshold_(threshold)
     {
     }
 
-    void reviewMemory(ReviewList& list, bool full) const;                  // full: looks for new ones too
-    void reviewCPU(ReviewList& list, bool discover, bool perThread) const; // the busiest first
+    void reviewMemory(ReviewList& list, bool full) const;                  // full: also finds new ones
+    void reviewCPU(ReviewList& list, bool discover, bool perThread) const; // sorts the busiest first
 
 private:
     Stopwatch stopwatch_;
@@ -60,7 +60,7 @@ private:
     u64 threshold_;
 };
 
-// A process's name as the kernel keeps it and as the lists show it.
+// Returns a process's name as the lists show it: cut by the kernel, then cleaned.
 std::string listedName(const std::string& name);
 
 // One-off reviews of the whole node.
