@@ -55,7 +55,7 @@ AA_API EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u3
 AA_API EAaConfigRet AaConfigTagPublicDelete(const char* name);
 
 /* Persistent tags: public tags that are also stored in the persistent tag file. Each call waits for the
-   disk. */
+   disk. On a full disk it fails, but the tag has the new value until the node restarts. */
 AA_API EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value);

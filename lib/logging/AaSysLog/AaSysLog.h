@@ -80,6 +80,7 @@ AA_API void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format,
 AA_API u32 AaSysLogGetInputLevel(void);
 AA_API u32 AaSysLogGetLogUtilization(void); /* percent of the current domain's log; 0 if there is none yet */
 AA_API i32 AaSysLogGetLogDomainUtilization(u32 logDomain); /* -1: no such log */
+/* Stops the node's log, which goes on after two minutes at the latest, even if the caller still runs. */
 AA_API void AaSysLogFreezeRuntimeLog(void);
 AA_API void AaSysLogUnfreezeRuntimeLog(void);
 AA_API char* AaSysLogGetLogFolder(void); /* volume path of the log folder; the caller calls free */

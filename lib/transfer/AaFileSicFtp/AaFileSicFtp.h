@@ -2,7 +2,9 @@
    any thread of any process and block it until they are done. Paths are volume paths of at most 239
    characters, and remoteNode may be the own node.
 
-   A transfer writes "NAME.part" and renames it at its end. It never replaces a file that exists. */
+   A transfer writes "NAME.part" and renames it at its end. It never replaces a file that exists. If a process
+   is killed during an upload, the remote node refuses the file's name for up to half a minute
+   (EAaFileSicFtpRet_FileNotWritable). */
 #ifndef AA_FILE_SIC_FTP_H
 #define AA_FILE_SIC_FTP_H
 
