@@ -1,5 +1,5 @@
 // The verification engine: the board's keys, signatures and signed lists of hashes, over libcrypto.
-// Whatever fails without a result to tell it throws Except. Paths are native.
+// Functions without an error result throw Except. Paths are native.
 #pragma once
 #include <map>
 #include <memory>
@@ -20,7 +20,7 @@ private:
     String_t text_;
 };
 
-// May hold a key, and is therefore wiped at its end.
+// Wiped when it is destroyed, because it may hold a key.
 struct ByteString : std::vector<unsigned char> {
     using vector::vector;
     ~ByteString();
@@ -39,12 +39,12 @@ inline Password CopyPassword(const String_t& text)
     return {text};
 }
 
-// 0 for an unknown name.
+// Returns 0 for an unknown name.
 int GetDigestType(const String_t& name);
 constexpr int defaultDigestType = 5; // "sha256"
 
-// Encrypt and Decrypt take libcrypto's RSA padding codes. A result above 0 is success; else libcrypto's error
-// queue has the reason.
+// Encrypt and Decrypt take libcrypto's RSA padding codes. They return more than 0 on success; otherwise
+// libcrypto's error queue has the reason.
 struct PrivateKey {
     std::shared_ptr<EVP_PKEY> key;
 
@@ -64,25 +64,25 @@ struct PublicKey {
 struct X509Certificate {
     std::shared_ptr<X509> certificate;
 
-    explicit X509Certificate(X509* shared); // takes a reference of its own
+    explicit X509Certificate(X509* shared); // takes its own reference
     X509Certificate(const String_t& pemPath, const Password& password);
     PublicKey GetPublicKey() const;
-    String_t GetEmail() const; // the first address, or an empty text
+    String_t GetEmail() const; // the first address, or an empty string
 };
 
 struct X509Store {
     std::shared_ptr<X509_STORE> store;
 
-    // What became of the search for a chain from a certificate to the store.
+    // The result of the search for a chain from a certificate to the store.
     struct Ctx {
-        int error; // an X.509 verification error code; 0 when there is a chain
+        int error; // an X.509 verification error code; 0: there is a chain
     };
 };
 
-// A signature, stored in DER form. A detached one does not hold the data that it signs.
+// A signature, stored in DER form. A detached signature does not contain the signed data.
 class Pkcs7 {
 public:
-    // Asked about each signer. Both answer an X.509 verification error code, 0 to accept.
+    // Called for each signer. Both return an X.509 verification error code, or 0 to accept the signer.
     class VerifyCert {
     public:
         virtual ~VerifyCert() = default;
@@ -111,8 +111,8 @@ class Connection {
 public:
     static Connection get(); // throws on a board without keys
 
-    // "FOLDER/A&B": the file B holds a PEM key, and the first line of A, if there is such a file, its pass
-    // phrase. Below 0 on failure.
+    // "FOLDER/A&B": file B contains a PEM key. If file A exists, its first line is the pass phrase. Returns a
+    // value below 0 on failure.
     int loadPrivateKeyChain(valmora::PrivateKey& key, const String_t& specification) const;
 
 private:
@@ -120,14 +120,14 @@ private:
 };
 } // namespace Engine
 
-// The authorities of a PEM file and of a folder of such files; either name may be empty. Without anyPurpose a
-// signer's certificate must be meant for signing.
+// The authorities in a PEM file and in a folder of such files; either name may be empty. Without anyPurpose,
+// a signer's certificate must be intended for signing.
 struct CertStore : valmora::X509Store {
     CertStore(const String_t& file, const String_t& folder, bool anyPurpose);
 };
 
-// A text file of lines "SHA256 PATH", the hash in lower-case hexadecimal. A line "[UNIT]" begins the entries
-// for one kind of hardware unit, "[]" those for all (the master).
+// A text file with lines "SHA256 PATH", the hash in lower-case hexadecimal. A line "[UNIT]" begins the
+// entries for one kind of hardware unit, "[]" the entries for all units (the master).
 class HashContainer {
 public:
     explicit HashContainer(const String_t& path);

@@ -1,4 +1,4 @@
-// Accounts, the SSH daemon and the shell, as files under /etc or the state folder's stand-in for it.
+// Accounts, the SSH daemon and the shell: files in /etc, or in the state folder's copy of it.
 #include "AaAccountFiles.h"
 #include "PexoState.h"
 #include <algorithm>
@@ -21,7 +21,7 @@ using namespace pexo;
 
 namespace {
 
-bool plainText(std::string_view text) // nothing that could begin another line or field
+bool plainText(std::string_view text) // without characters that begin a new line or field
 {
     return std::ranges::none_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
@@ -40,7 +40,7 @@ std::optional<Account> accountOf(const char* user)
     return found ? std::optional(Account{found->pw_dir, found->pw_uid, found->pw_gid}) : std::nullopt;
 }
 
-// Changes a text file line by line; edit gets its lines.
+// Reads a text file's lines, lets edit change them and writes the file.
 i32 editLines(const std::string& path, mode_t newFile,
               const std::function<void(std::vector<std::string>&)>& edit)
 {
@@ -59,7 +59,7 @@ i32 editLines(const std::string& path, mode_t newFile,
     return writeFile(path, text, newFile);
 }
 
-// Keeps one line that begins with key, or none when value is empty.
+// Replaces all lines that begin with key by one, or by none if value is empty.
 i32 setLine(const std::string& path, const std::string& key, const std::string& value)
 {
     Lock lock;
@@ -79,7 +79,7 @@ std::string hash(const char* password, const std::string& setting)
     return text;
 }
 
-// The system's own programs write the shadow file too; its stand-in is the board's alone.
+// System programs also write /etc/shadow and use the system's lock. Only the board writes the copy.
 class ShadowLock {
 public:
     ShadowLock()
@@ -101,19 +101,19 @@ std::string storedHash(const char* user)
 {
     std::string text;
     if (readFile(etc("shadow"), text) != 0 && !sealed())
-        readFile("/etc/shadow", text); // where a stand-in starts from
+        readFile("/etc/shadow", text); // until the copy has been written
     std::istringstream lines(text);
     std::string begin = std::string(user) + ":";
     for (std::string line; std::getline(lines, line);)
         if (line.starts_with(begin))
             return line.substr(begin.size(), line.find(':', begin.size()) - begin.size());
-    return "*"; // no password fits; an empty hash would ask for none
+    return "*"; // matches no password; with an empty hash, the login would not ask for one
 }
 
 i32 storeHash(const char* user, const std::string& value)
 {
     std::string begin = std::string(user) + ":";
-    const time_t day = time(nullptr) / 86400; // 0, before the clock is set, would ask for a new password
+    const time_t day = time(nullptr) / 86400; // day 0, before the clock is set, would force a password change
     const std::string today = day > 0 ? std::to_string(day) : "";
     return editLines(etc("shadow"), 0600, [&](std::vector<std::string>& lines) {
         auto line = std::ranges::find_if(lines, [&](const std::string& l) { return l.starts_with(begin); });
@@ -142,8 +142,8 @@ std::string newHash(const char* password)
     return crypt_gensalt_rn(nullptr, 0, nullptr, 0, salt, sizeof salt) ? hash(password, salt) : "";
 }
 
-// A user's earlier passwords, the oldest first. They share one salt: a hash is slow on purpose, and one for
-// each of hundreds would outlast the caller's patience.
+// A user's earlier passwords, the oldest first. All hashes share one salt, so that one slow hash of the new
+// password is enough to compare it with hundreds.
 class History {
 public:
     explicit History(const char* user)
@@ -173,7 +173,7 @@ public:
     }
 
 private:
-    static constexpr size_t keptAnyway = 32; // for a history that is switched on later
+    static constexpr size_t keptAnyway = 32; // in case the history is switched on later
 
     std::vector<std::string>::const_iterator newest(size_t count) const
     {
@@ -210,7 +210,7 @@ i32 pexo_auth_set_user_password(const char* user, const char* password, char* me
     if (first.emplace(user, storedHash(user)).second)
         if (i32 result = writeValues(firstPasswords, first))
             return result;
-    // The password comes last, so that a failure always means that the old one still holds.
+    // The password is stored last: after any failure, the old one is still valid.
     const Values historyBefore = readValues(history);
     if (i32 result = earlier.add(entry))
         return result;
@@ -254,7 +254,7 @@ i32 pexo_auth_set_password_history_len(u32 length)
     return setValue(settings, "history", std::to_string(length));
 }
 
-// Back to the board's own keys for that user, which may be none.
+// Replaces the user's keys by those that came with the board, if there are any.
 i32 pexo_auth_reset_user_ssh_keys(const char* user)
 {
     if (!user || !*user || strchr(user, '/'))
@@ -276,14 +276,14 @@ i32 pexo_auth_reset_user_ssh_keys(const char* user)
                : -errno;
 }
 
-// The line stands first, because a failed login never gets to the last.
+// The delay must be the first line: a failed login does not reach the last one.
 i32 pexo_auth_set_login_faildelay(u32 microseconds)
 {
     const std::string key = "auth optional pam_faildelay.so delay=";
     Lock lock;
     return editLines(etc("pam.d/sshd"), 0644, [&](std::vector<std::string>& lines) {
         if (lines.empty())
-            lines.push_back("auth include other"); // what held without the file
+            lines.push_back("auth include other"); // the rule that applies without this file
         std::erase_if(lines, [&](const std::string& line) { return line.starts_with(key); });
         lines.insert(lines.begin(), key + std::to_string(microseconds));
     });
@@ -333,8 +333,8 @@ i32 pexo_auth_get_restricted_root_access_state(i32* rootMayLogIn)
 
 constexpr char sshdPidFile[] = "/run/sshd.pid";
 
-// sshd writes its pid file anew once it listens again. Until then the old settings hold, and it would miss
-// the next signal.
+// Waits until sshd has written its pid file again, which means that it listens. Until then, the old settings
+// are in use and sshd would miss another signal.
 static i32 awaitSshd(pid_t pid, const struct stat& before)
 {
     using namespace std::chrono;
@@ -350,7 +350,7 @@ static i32 awaitSshd(pid_t pid, const struct stat& before)
     return -ETIMEDOUT;
 }
 
-// The node's own daemon only; without one there is nobody to tell.
+// Signals only the node's own sshd. Returns 0 if none is running.
 i32 pexo_sshd_config_reload(void)
 {
     static std::mutex oneAtATime;
@@ -367,8 +367,8 @@ i32 pexo_sshd_config_reload(void)
 
 i32 pexo_sshd_restart(void)
 {
-    return pexo_sshd_config_reload();
-} // it starts itself anew on that signal
+    return pexo_sshd_config_reload(); // sshd restarts itself on this signal
+}
 
 i32 pexo_security_has_cryptoagent(i32* available)
 {

@@ -1,5 +1,5 @@
-// The frame clock. It follows CLOCK_MONOTONIC, so all processes see the same frame, and setting it moves a
-// base that they share.
+// The frame clock: CLOCK_MONOTONIC plus a base that all processes share, so they all see the same frame.
+// Setting the clock changes the base.
 #include "PexoState.h"
 #include <cerrno>
 #include <poll.h>
@@ -34,7 +34,7 @@ static i32 setBase(u64 base)
     return 0;
 }
 
-// The clock needs no handle of its own; the address tells an open one.
+// The clock needs no handle: any address that is not NULL stands for an open clock.
 void* pexo_clk_time_open(void)
 {
     return const_cast<Registers*>(&registers());
@@ -173,7 +173,7 @@ i32 pexo_event_fd_event_wait(void* channel, const SPexoTimeout* timeout)
     if (read(c->timer, &expirations, sizeof expirations) < 0) {
         if (errno != ECANCELED)
             return -errno;
-        // The clock was set: the seconds begin elsewhere now.
+        // The clock was set, so the seconds now begin at other times.
         const i32 result = pexo_event_enable_set(channel, ppsEvent);
         return result ? result : pexo_event_fd_event_wait(channel, timeout);
     }

@@ -1,5 +1,5 @@
-// Process dumps: an archive of what the kernel tells about each process that this one may look at. Those that
-// nobody gave a path are kept in the state folder, the newest ones, and go into every snapshot.
+// Process dumps: archives of the kernel's information about each process that this one may read. Dumps
+// without a path of their own are kept in the state folder, the newest ones, and go into every snapshot.
 #include "PexoProcdump.h"
 #include "PexoState.h"
 #include <algorithm>
@@ -183,7 +183,7 @@ static std::vector<fs::path> entries(const fs::path& folder)
     return found;
 }
 
-// The path's ending tells whether it is compressed.
+// The path's extension decides about compression.
 static i32 archive(const std::string& folder, const std::string& path)
 {
     std::string words[] = {"tar", "-caf", path, "-C", folder, "."};
@@ -199,7 +199,7 @@ static i32 archive(const std::string& folder, const std::string& path)
             return -errno;
     if (status == 0)
         return 0;
-    unlink(path.c_str()); // half an archive
+    unlink(path.c_str()); // the archive is incomplete
     return -EIO;
 }
 
@@ -212,7 +212,7 @@ static std::string textOf(const fs::path& process, bool withSizes)
     return all;
 }
 
-// One file for each process, as far as the budget reaches.
+// Writes one file for each process until the budget is used up.
 static i32 describeProcesses(const std::string& folder, const Values& values)
 {
     u64 room = number(values, "mem_budget") * 1024;
@@ -235,18 +235,18 @@ static i32 describeProcesses(const std::string& folder, const Values& values)
     return 0;
 }
 
-static std::mutex& oneAtATime = *new std::mutex; // a dump, or the archive of all
+static std::mutex& oneAtATime = *new std::mutex; // held while a dump or the archive of all dumps is made
 
 static std::string keptDumps()
 {
     return fs::path(stateFile("procdumps/.")).parent_path();
 }
 
-// The oldest go until the others fit into the budget; the newest one stays in any case.
+// Removes the oldest dumps until the rest fit into the budget. The newest one always stays.
 static void dropOldDumps(u64 budget)
 {
     std::vector<fs::path> dumps = entries(keptDumps());
-    std::ranges::sort(dumps, std::greater()); // they are named by their time
+    std::ranges::sort(dumps, std::greater()); // their names are their times
     std::error_code ignored;
     u64 size = 0;
     for (const fs::path& dump : dumps)

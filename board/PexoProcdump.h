@@ -1,10 +1,10 @@
-// Process dumps that other events of the board ask for, where the settings want them.
+// Process dumps before a reboot and for a snapshot, if the settings ask for them.
 #pragma once
 #include <string>
 
 namespace pexo {
 
 void dumpBeforeReboot();
-int storeDumps(const std::string& path); // all that are kept, for a snapshot, with one of now
+int storeDumps(const std::string& path); // archives all kept dumps and a new one for a snapshot
 
 } // namespace pexo

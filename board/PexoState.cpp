@@ -24,7 +24,7 @@ std::string stateFile(const std::string& name)
     std::string path = folder() + "/" + name;
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-    // In a folder that everybody may write to, somebody else may have been first.
+    // In /tmp, another user may have made this folder before.
     struct stat info;
     if (lstat(folder().c_str(), &info) == 0 && S_ISDIR(info.st_mode) && aaIsOwnFile(info))
         return path;
@@ -35,7 +35,7 @@ std::string stateFile(const std::string& name)
 int readFile(const std::string& path, std::string& text)
 {
     text.clear();
-    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a FIFO would hold up the start
+    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // opening a FIFO would block the start
     if (fd < 0)
         return -errno;
     char block[4096];
@@ -84,7 +84,7 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
         unlink(beside.c_str());
         return result;
     }
-    // Until the folder is on the disk, a power cut brings the old file back.
+    // Without this, a power failure could bring the old file back.
     const int folder =
         open(std::filesystem::path(path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
@@ -94,7 +94,7 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
     return 0;
 }
 
-// A station runs for years.
+// Keeps a log from growing for years: drops its older half.
 static void forgetOldLines(const std::string& path)
 {
     constexpr off_t most = 1 << 20;
@@ -147,7 +147,7 @@ int setValue(const std::string& name, const std::string& key, const std::string&
     return writeValues(name, values);
 }
 
-// Who may only read a file can lock it all the same, for ever.
+// The lock file has mode 0660, because anyone who can read a file can lock it forever.
 Lock::Lock() : fd_(open(stateFile("lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660))
 {
     while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0 && errno == EINTR) {
@@ -158,14 +158,14 @@ Lock::~Lock()
 {
     if (fd_ < 0)
         return;
-    flock(fd_, LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
+    flock(fd_, LOCK_UN); // closing alone would leave the lock to a child forked meanwhile
     close(fd_);
 }
 
 bool sealed()
 {
     static const bool own = [] {
-        // The runner's mount, by its name: a machine's own /etc may be a mount too.
+        // The runner's mount has this name. On other machines, /etc may be a mount, too.
         std::string mounts;
         return readFile("/proc/self/mounts", mounts) == 0 &&
                mounts.find("\nqox-etc /etc tmpfs ") != std::string::npos;
@@ -185,7 +185,7 @@ static Registers* mapRegisters()
     Lock lock;
     std::string path = stateFile("registers");
     int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
-    if (fd < 0) { // another user's
+    if (fd < 0) { // it belongs to another user
         fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
         registersWritable = false;
     }
@@ -197,7 +197,7 @@ static Registers* mapRegisters()
                       MAP_SHARED, fd, 0);
     if (fd >= 0)
         close(fd);
-    static Registers own{}; // without a folder the process is a board of its own
+    static Registers own{}; // used without a state folder, by this process alone
     if (memory == MAP_FAILED) {
         registersWritable = fresh = true;
         memory = &own;

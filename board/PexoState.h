@@ -1,4 +1,4 @@
-// The folder in which the board keeps what outlives a process, and the counters that all processes read.
+// The board's state: files that outlive a process, and counters that all processes read.
 #pragma once
 #include "pexo.h"
 #include <atomic>
@@ -8,11 +8,11 @@
 
 namespace pexo {
 
-std::string stateFile(const std::string& name);           // creates the folders above it
+std::string stateFile(const std::string& name);           // its path; creates the folders above it
 int readFile(const std::string& path, std::string& text); // 0 or -errno
 int writeFile(const std::string& path, const std::string& text,
-              mode_t newFile = 0644);                             // replaces it as a whole
-int appendLine(const std::string& path, const std::string& line); // behind the time; old lines go
+              mode_t newFile = 0644);                             // replaces the file as a whole
+int appendLine(const std::string& path, const std::string& line); // after the time; drops old lines
 
 // Lines "key=value" of a file in the state folder.
 using Values = std::map<std::string, std::string>;
@@ -20,7 +20,7 @@ Values readValues(const std::string& name);
 int writeValues(const std::string& name, const Values& values);
 int setValue(const std::string& name, const std::string& key, const std::string& value);
 
-// Excludes the other threads and processes that change files of the board.
+// Held while a thread of any process changes the board's files.
 class Lock {
 public:
     Lock();
@@ -32,9 +32,9 @@ private:
     int fd_;
 };
 
-// True where the node has its own mounts, so that changing system files reaches nobody else.
+// Whether the node has its own /etc, so that it may change system files.
 bool sealed();
-std::string etc(const std::string& name); // a system file, or the state folder's stand-in for it
+std::string etc(const std::string& name); // the path of a system file, or of its copy in the state folder
 
 // Shared by all processes, readable in signal handlers.
 struct Registers {
@@ -44,7 +44,7 @@ struct Registers {
     std::atomic<u32> autoReset;
 };
 const Registers& registers();
-Registers* writableRegisters(); // NULL when they belong to another user
+Registers* writableRegisters(); // NULL if they belong to another user
 
 u64 monotonicNs();
 void log(u32 level, const std::string& text);

@@ -1,5 +1,5 @@
-// Requests to the kernel's SysCom family. Gateways and their routes are in gateways/; the routes to single
-// addresses are only noted, in the state folder's "syscom_address".
+// Requests to the kernel's SysCom family. gateways/ has the gateways and their routes. Routes to single
+// addresses have no effect: they are only written to "syscom_address" in the state folder.
 #include "PexoState.h"
 #include "gateways/Carrier.h"
 #include <algorithm>
@@ -23,7 +23,7 @@ enum Request : u16 {
     GatewaySetHeader = 22
 };
 
-// The fields of a packed request; what lies behind its told length reads as 0.
+// The fields of a packed request. Fields beyond the length that it states read as 0.
 class Fields {
 public:
     explicit Fields(const void* request) : bytes_(static_cast<const u8*>(request)) { length_ = at<u16>(2); }
@@ -55,7 +55,7 @@ private:
     size_t length_ = 4;
 };
 
-// One row of a table: words "field:value".
+// One row of a table: "field:value field:value".
 std::string row(std::initializer_list<std::pair<const char*, std::string>> fields)
 {
     std::string text;
@@ -69,7 +69,7 @@ bool usable(const std::string& name)
     return !name.empty() && std::ranges::none_of(name, [](unsigned char c) { return c <= ' ' || c == '='; });
 }
 
-// Id, receiver and sender lie in the request as in a header, but in the host's order.
+// The request has id, receiver and sender at the same places as a header, but in host order.
 std::array<u8, headerSize> headerAt(const Fields& f, size_t offset)
 {
     constexpr size_t idAt = 2, lengthAt = 12;
@@ -83,7 +83,7 @@ std::array<u8, headerSize> headerAt(const Fields& f, size_t offset)
 
 i32 serve(Carrier& carrier, const Fields& f)
 {
-    constexpr u32 quietly = 1; // of the flags of a deletion
+    constexpr u32 quietly = 1; // a flag of GatewayDelete
     const std::string name = f.name(16, 20), parent = f.name(16, 10);
     switch (f.type()) {
     case RouteDelete:
@@ -98,7 +98,7 @@ i32 serve(Carrier& carrier, const Fields& f)
         return carrier.renameGateway(name, f.name(36, 20));
     case GatewayListen:
         return carrier.listen(name, f.at<u32>(36));
-    case GatewayConnect: // never waits
+    case GatewayConnect: // returns at once
         return carrier.connect(parent, f.name(26, 20), f.address(56));
     case GatewaySetHeader:
         return carrier.setHeader(name, headerAt(f, 36));

@@ -30,7 +30,8 @@ i32 pexo_sysinfo_get_string(u32, u32 item, u32, u32, char* buffer, size_t* size)
     return 0;
 }
 
-// When the kernel started and when the first process did, which has one attribute: the number of processors.
+// Returns two records: the start of the kernel, and that of the first process, with the number of processors
+// as its attribute.
 i32 pexo_system_startup_time_get(void** records, size_t* count)
 {
     if (!records || !count)
@@ -38,7 +39,7 @@ i32 pexo_system_startup_time_get(void** records, size_t* count)
     std::string stat;
     u64 initMs = 0;
     if (readFile("/proc/1/stat", stat) == 0) {
-        size_t at = stat.rfind(')'); // the name before it may hold anything
+        size_t at = stat.rfind(')'); // the process name before it may contain spaces
         for (int field = 2; field < 22 && at != std::string::npos; ++field)
             at = stat.find(' ', at + 1);
         if (at != std::string::npos)
@@ -75,7 +76,7 @@ i32 pexo_system_startup_time_free(void* records, size_t)
 
 struct LogFile {
     const char* name;
-    const char* source; // in the state folder; NULL for the process dumps
+    const char* source; // a file in the state folder; NULL: the process dumps
 };
 static constexpr LogFile logFiles[] = {
     {"board_events.log", "events.log"},
@@ -142,13 +143,13 @@ i32 pexo_fs_mount_ramfs(const char* path, u32 size, const char* user, const char
     snprintf(options, sizeof options, "size=%u,mode=%o,uid=%u,gid=%u", size, *mode & 07777, uid, gid);
     if (sealed() && mount("tmpfs", path, "tmpfs", MS_NOSUID | MS_NODEV, options) == 0)
         return 0;
-    // Without mounts of its own the node gets a plain folder.
+    // If nothing can be mounted, the plain folder is used.
     if (chown(path, uid, gid) != 0 || chmod(path, *mode & 07777) != 0)
         return -errno;
     return 0;
 }
 
-// Dropping a whole machine's page cache would help nobody here.
+// Does nothing: it would empty the page cache of the whole machine.
 i32 pexo_mem_drop_all_caches(u32)
 {
     return 0;

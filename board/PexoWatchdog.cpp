@@ -1,13 +1,13 @@
-// Watchdog, automatic reset, reboot. Nothing is ever reset or rebooted: what a real board would have done
-// stands in "events.log" and "reboot.log" of the state folder, and the file "reboot" asks whoever runs the
-// node to start it again.
+// Watchdog, automatic reset and reboot. They never reset or reboot the machine. "events.log" and "reboot.log"
+// in the state folder say what a real board would have done, and the file "reboot" asks the program that runs
+// the node to start it again.
 #include "PexoProcdump.h"
 #include "PexoState.h"
 #include <cerrno>
 
 using namespace pexo;
 
-// Also called in signal handlers.
+// May be called in signal handlers.
 i32 pexo_watchdog_ping(void)
 {
     Registers* r = writableRegisters();
@@ -66,7 +66,7 @@ static i32 reboot(const std::string& what)
     dumpBeforeReboot();
     Lock lock;
     log(0, what + " requested");
-    appendLine(stateFile("reboot.log"), what); // a full disk keeps nobody from a reboot
+    appendLine(stateFile("reboot.log"), what); // ignores errors: the board must also reboot with a full disk
     return writeFile(stateFile("reboot"), what + "\n");
 }
 

@@ -1,8 +1,9 @@
-// Socket files: a bound file outlives its process. Nobody listens behind it then (ECONNREFUSED), and the next
-// bind replaces it.
+// A bound socket file outlives its process. Sending to it then fails with ECONNREFUSED, and the next bind
+// replaces it.
 //
-// A node with gateways has more files: the socket "%04x.gw", their outbox; "%04x.reach", a byte for each node
-// id, mapped by all senders, so that a message without a route fails in its sender; and the tables as text.
+// A node with gateways has more files: the socket "%04x.gw" (the outbox), which receives messages for the
+// gateways; "%04x.reach", one byte for each node id, which all senders map, so that sending fails at once if
+// there is no route; and the tables as text.
 #include "SysComNet.h"
 #include "AaOwnName.h"
 #include "PexoState.h"
@@ -35,9 +36,9 @@ constexpr int patienceMs = 10;
 constexpr int sendBuffer = 4 << 20;
 
 std::atomic<u16> localNode{0};
-std::mutex ownLock;                           // on the next
-std::set<u16>& ownCpids = *new std::set<u16>; // that this process has bound at the own node
-std::atomic<bool> hasGateways{false};         // this process
+std::mutex ownLock;                           // guards ownCpids
+std::set<u16>& ownCpids = *new std::set<u16>; // bound by this process on the own node
+std::atomic<bool> hasGateways{false};         // in this process
 std::atomic<Reach*> mappedReach{nullptr};
 
 i32 fail(int error)
@@ -48,7 +49,7 @@ i32 fail(int error)
 
 constexpr char refusedFolder[] = "/nonexistent";
 
-// Made before anybody sends: whoever owns it gets the messages.
+// Makes the folder before the first message: its owner could read all of them.
 std::string ownFolder()
 {
     const std::string path = "/dev/shm/qox-syscom-" + std::to_string(getuid());
@@ -61,7 +62,7 @@ std::string ownFolder()
 
 const std::string& folder()
 {
-    // Never destroyed: threads still send while the process runs its exit handlers.
+    // Never destroyed, because threads still send while the exit handlers run.
     static const std::string& path = *[] {
         const char* told = getenv("QOX_SYSCOM_NET");
         return new std::string(told && *told ? told : ownFolder());
@@ -69,7 +70,7 @@ const std::string& folder()
     return path;
 }
 
-// The file of an address.
+// The socket file of an address.
 class File {
 public:
     File(u16 node, u16 cpid) : File(node)
@@ -117,7 +118,7 @@ bool isAbsent(int error)
     return error == ENOENT || error == ECONNREFUSED;
 }
 
-// -1 with errno ENOENT or ECONNREFUSED: nobody is there.
+// Returns -1 with errno ENOENT or ECONNREFUSED if no process listens.
 ssize_t sendToFile(i32 socket, const void* data, size_t length, i32 flags, const File& file)
 {
     if (!file.fits())
@@ -139,7 +140,7 @@ bool readAddress(const sockaddr* address, socklen_t length, u16& node, u16& cpid
     return fields[0] == SYSCOMNET_FAMILY;
 }
 
-// 0 when somebody listens there.
+// Returns 0 if a process listens there, otherwise errno.
 int probe(const File& file)
 {
     const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -171,7 +172,7 @@ i32 bindFile(i32 socket, const File& file)
     return removeStale(file) ? bind(socket, file.address(), file.length()) : fail(EADDRINUSE);
 }
 
-// Mapped once and for ever: the file is never replaced. NULL while the node has never had a gateway.
+// Maps the file once, because it is never replaced. Returns NULL if the node has never had a gateway.
 Reach* mapReach(bool create)
 {
     if (Reach* known = mappedReach)
@@ -190,13 +191,13 @@ Reach* mapReach(bool create)
     return mappedReach;
 }
 
-// To a socket of the node that the header names.
+// Sends to a socket of the node that the header names.
 ssize_t sendToNode(i32 socket, const u8* message, size_t length, i32 flags)
 {
     const u16 node = bigEndian(message + receiverAt);
     for (const u16 cpid : {bigEndian(message + receiverAt + 2), u16(SYSCOMNET_ANY), u16(SYSCOMNET_ORPHANS)}) {
         const File file(node, cpid);
-        // Where there seldom is a file, a look costs less than a send in vain, which copies the data first.
+        // These files rarely exist. access() costs less than a failed send, which copies the data first.
         if (cpid == SYSCOMNET_EVENTS || (cpid != SYSCOMNET_ORPHANS && access(file.path(), F_OK)))
             continue;
         const ssize_t sent = sendToFile(socket, message, length, flags, file);
@@ -257,7 +258,7 @@ int pexo::openOutbox()
     }
     hasGateways = true;
     static constinit Reach nobody[nodeIds]{};
-    publishReach(nobody); // a killed CE leaves its routes there
+    publishReach(nobody); // clears the routes that a killed CE left
     return outbox;
 }
 
@@ -283,7 +284,7 @@ void pexo::publishTable(const char* name, const std::string& text)
 bool pexo::deliverToNode(int socket, Bytes message)
 {
     const bool isForHere = message.size() >= headerSize && bigEndian(&message[receiverAt]) == localNode;
-    // The rest is for the node's own door to refuse, or for its router to pass on.
+    // The node's own admission refuses other messages, or its router forwards them.
     const ssize_t sent =
         isForHere ? sendToNode(socket, message.data(), message.size(), 0)
                   : sendToFile(socket, message.data(), message.size(), 0, File(localNode, SYSCOMNET_ORPHANS));
@@ -303,7 +304,7 @@ i32 SysComNetOpenTable(const char* name)
     return file;
 }
 
-// Sockets of the own node follow its id.
+// Renames the own node's socket files when its id changes.
 void SysComNetSetLocalNode(u16 nodeId)
 {
     const u16 before = localNode.exchange(nodeId);
@@ -325,7 +326,7 @@ i32 SysComNetSocket(i32 type)
     const i32 result = socket(AF_UNIX, type, 0);
     if (result < 0)
         return result;
-    // Room for some of the largest messages on their way, and a short wait for a receiver that is slow.
+    // The buffer holds several of the largest messages; the timeout is a short wait for a slow receiver.
     if (setsockopt(result, SOL_SOCKET, SO_SNDBUFFORCE, &sendBuffer, sizeof sendBuffer))
         setsockopt(result, SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
     constexpr timeval patience{0, patienceMs * 1000};
@@ -367,7 +368,7 @@ i32 SysComNetGetSockName(i32 socket, sockaddr* address, socklen_t* length)
     return 0;
 }
 
-// The two header options are always on: nothing here adds or removes a header.
+// Accepts both header options without effect: they are always on.
 i32 SysComNetSetSockOpt(i32 socket, i32 level, i32 name, const void* value, socklen_t length)
 {
     if (level != SYSCOMNET_FAMILY)

@@ -1,9 +1,10 @@
 /* Datagram sockets between the nodes of a station: the kernel's SysCom family, here over UNIX sockets.
 
-   An address is a node id and a CPID. Descriptors are real ones: recv, poll, close and SOL_SOCKET options are
-   the system's own calls; for the rest there are these, with the arguments, results and errno of the calls
-   that they stand for. Nodes with the same folder $QOX_SYSCOM_NET (else /dev/shm/qox-syscom-UID) form one
-   network; a bound address is the socket file "%04x.%04x" (node id, CPID) in it. */
+   An address is a node id and a CPID. The sockets are real descriptors: use the system's recv, poll and
+   close. For everything else, call the functions below, which have the arguments, results and errno of the
+   system calls that they replace. Nodes that use the same folder $QOX_SYSCOM_NET (default:
+   /dev/shm/qox-syscom-UID) form one network. A bound address is the socket file "%04x.%04x" (node id, CPID)
+   in that folder. */
 #ifndef SYS_COM_NET_H
 #define SYS_COM_NET_H
 
@@ -12,15 +13,15 @@
 
 #define SYSCOMNET_FAMILY 19
 #define SYSCOMNET_ANY 0xFFFF     /* every CPID of a node that has no socket of its own */
-#define SYSCOMNET_ORPHANS 0xFFFE /* what nobody else takes; as node id: the own node */
-#define SYSCOMNET_EVENTS 0xFF01  /* who binds it hears the gateways' events, and no message */
+#define SYSCOMNET_ORPHANS 0xFFFE /* messages that no other socket gets; as node id: the own node */
+#define SYSCOMNET_EVENTS 0xFF01  /* receives the gateways' events, and no messages */
 
 /* Options at the level of the family. */
 #define SYSCOMNET_STATS 3        /* SSysComNetStats, read only */
 #define SYSCOMNET_RECV_FULLHDR 4 /* int: received data begins with the 16-byte message header */
-#define SYSCOMNET_SEND_FULLHDR 5 /* int: sent data begins with it, and it tells the receiver */
+#define SYSCOMNET_SEND_FULLHDR 5 /* int: sent data begins with it, and it names the receiver */
 
-typedef struct SSysComNetAddress { /* as sockaddr; at least the first 6 bytes */
+typedef struct SSysComNetAddress { /* a sockaddr; only the first 6 bytes are required */
     u16 family;
     u16 nodeId;
     u16 cpid;
@@ -28,16 +29,15 @@ typedef struct SSysComNetAddress { /* as sockaddr; at least the first 6 bytes */
 } SSysComNetAddress;
 
 typedef struct SSysComNetStats {
-    u32 queuedBytes;   /* the next datagram's */
+    u32 queuedBytes;   /* size of the next datagram */
     u32 receiveBuffer; /* bytes */
     u32 sendBuffer;
     u32 reserved[3];
 } SSysComNetStats;
 
-/* An event; the name is the gateway's, or that of the one a route leads through. Behind that of an added
-   gateway follows SSysComNetAdded; behind that of a bound or a connected one a big-endian u16 count and so
-   many sockaddr_in or sockaddr_in6. This board does not tell of a gateway that is removed quietly or with its
-   parent. */
+/* An event. name is the gateway, or the gateway that a route uses. SYSCOMNET_GW_ADDED is followed by
+   SSysComNetAdded, SYSCOMNET_GW_BOUND and _CONNECTED by a big-endian u16 count and that many sockaddr_in or
+   sockaddr_in6. This board reports no gateway that is removed quietly or with its parent. */
 #define SYSCOMNET_ROUTE_ADDED 0x80
 #define SYSCOMNET_ROUTE_REMOVED 0x81
 #define SYSCOMNET_GW_ADDED 0x82
@@ -68,18 +68,18 @@ AA_API i32 SysComNetGetSockName(i32 socket, struct sockaddr* address, socklen_t*
 AA_API i32 SysComNetSetSockOpt(i32 socket, i32 level, i32 name, const void* value, socklen_t length);
 AA_API i32 SysComNetGetSockOpt(i32 socket, i32 level, i32 name, void* value, socklen_t* length);
 
-/* Sends to the node and CPID in the data's header: to the CPID's own socket, else to the node's others, else
-   along a gateway's route. Fails with EHOSTUNREACH when there is none, with ENOBUFS while the receiver has no
-   room. */
+/* Sends to the node and CPID in the data's header: to the CPID's own socket, otherwise to the node's
+   SYSCOMNET_ANY or SYSCOMNET_ORPHANS, otherwise through a gateway. Fails with EHOSTUNREACH if there is no
+   way, and with ENOBUFS while the receiver has no room. */
 AA_API ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags);
 AA_API ssize_t SysComNetSendTo(i32 socket, const void* data, size_t length, i32 flags,
                                const struct sockaddr* address, socklen_t addressLength);
 
-/* Stands for opening "syscom" (the sockets), "syscom_gw" or "syscom_route" in /proc/net to read it. The text
-   is the own node's, and up to 0.2 s old. */
+/* Opens the table "syscom" (the sockets), "syscom_gw" or "syscom_route" for reading, like a file in
+   /proc/net. The text describes the own node and is up to 0.2 s old. */
 AA_API i32 SysComNetOpenTable(const char* name);
 
-/* The own node's id, which each process tells once it knows it. */
+/* Each process calls this as soon as it knows the own node's id. */
 AA_API void SysComNetSetLocalNode(u16 nodeId);
 
 #endif

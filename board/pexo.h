@@ -1,9 +1,9 @@
 /* The board's device library: watchdog, reset, frame clock, accounts, process dumps, kernel SysCom.
 
-   Every call answers 0 or a negative errno, or one of the two values below. This build of it is for machines
-   that are no base station. It keeps its state in one folder ($PEXO_STATE, else /tmp/pexo), so that all
-   processes of a board agree, and leaves the machine alone: a reboot is noted, accounts and daemon settings
-   are those of /etc only where /etc is a mount of the node's own, else those of the folder's etc/. */
+   Every call returns 0, a negative errno or one of the two values below. This implementation is for machines
+   that are not base stations. All processes of a board share one state folder ($PEXO_STATE, default
+   /tmp/pexo). The machine itself is never changed: a reboot is only recorded, and accounts and daemon
+   settings are changed in /etc only if the node has its own /etc, otherwise in etc/ of the state folder. */
 #ifndef PEXO_H
 #define PEXO_H
 
@@ -53,7 +53,7 @@ AA_API i32 pexo_sfn_get(u32* sfn, struct timespec* frameStart); /* the frame num
 AA_API i32 pexo_sfn_wait_next(u32* sfn);
 AA_API i32 pexo_sfn_wait_for(u32 sfn);
 AA_API i32 pexo_sfn_wait_btsrtc_bcn_pair_at_frame(u64* rtcMicroseconds, u64* bcn);
-/* What the counter shows from the next frame on. */
+/* Both set the value that the next frame has. */
 AA_API i32 pexo_sfn_set(u32 sfn);
 AA_API i32 pexo_sfn_set_bcn_at_frame(u64 n1);
 AA_API i32 pexo_read_cpums_bcn(SPexoCpuMsBcn* record);
@@ -74,7 +74,7 @@ AA_API i32 pexo_event_fd_event_wait(void* channel, const SPexoTimeout* timeout);
 AA_API i32 pexo_event_get_last(void* channel, SPexoEvent* event);
 AA_API i32 pexo_event_close(void* channel);
 
-/* The library's own log lines; level 0 is the most severe, 4 the least. */
+/* The library's own log lines. Level 0 is the most severe, 4 the least. */
 typedef struct SPexoLogRecord {
     u32 level;
     const char* text;
@@ -82,7 +82,7 @@ typedef struct SPexoLogRecord {
 typedef void (*TPexoLogHandler)(const SPexoLogRecord* record);
 AA_API i32 pexo_log_set_handler(TPexoLogHandler handler, u32 reserved);
 
-/* Information: (0, 4, 0, 0) is the board's unit id. *size is the buffer's, then the text's length. */
+/* (0, 4, 0, 0) reads the board's unit id. *size is the buffer's size, and on return the text's length. */
 AA_API i32 pexo_sysinfo_get_string(u32, u32 item, u32, u32, char* buffer, size_t* size);
 /* Records without gaps: u64 N1, u32 N2, 4 unused bytes, u64 CPU ms, u32 id, u32 attribute count, u32
  * attributes. */
@@ -96,11 +96,11 @@ AA_API i32 pexo_trbl_prepare(const char* path, const void* userData);
 AA_API i32 pexo_trbl_store(const char* path, const void* userData);
 AA_API i32 pexo_trbl_delete(const char* path, const void* userData);
 
-/* Process dumps: archives of what the kernel tells about each process. The settings count when the
-   configuration is set. The budget (kB) limits the text of one dump, and the size of all that are kept.
-   The process that set them takes the first dump after the delay and others every period (seconds; a period
-   of 0 takes none). The switches add one before a reboot and one for each snapshot; smaps tells the sizes of
-   all mappings. */
+/* Process dumps: archives of the kernel's information about each process. Settings take effect with
+   pexo_procdump_conf_set_and_close. The budget (kB) limits the text of one dump, and the size of all kept
+   dumps. The process that made the settings takes the first dump after the delay, and one every period
+   (seconds; 0: none). The switches add a dump before a reboot and one for each snapshot; smaps adds the sizes
+   of all mappings. */
 AA_API i32 pexo_procdump_conf_open(u64* conf);
 AA_API i32 pexo_procdump_conf_set_and_close(u64* conf);
 AA_API i32 pexo_procdump_conf_set_mem_budget(u64 conf, u32 budget);
@@ -115,13 +115,14 @@ AA_API i32 pexo_procdump_conf_set_snapshot_dump(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_snapshot_dump(u64 conf, u32* on);
 AA_API i32 pexo_procdump_conf_set_smaps(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_smaps(u64 conf, u32* on);
-/* Takes one now. path NULL: it is kept with the others, and the library tells where. */
+/* Takes a dump now. path NULL: it is kept with the others, and usedPath gets its path. */
 AA_API i32 pexo_procdump_start(const char* path, char* usedPath, size_t size);
 
-/* Accounts. A refusal (PEXO_EREFUSED) explains itself in the message. */
+/* Accounts. With PEXO_EREFUSED, message gets the reason. */
 AA_API i32 pexo_auth_set_user_password(const char* user, const char* password, char* message, u32 size, u32);
-AA_API i32 pexo_auth_reset_user_password(const char* user); /* to what it was before the first change */
-AA_API i32 pexo_auth_check_default_password(const char* user, i32* changed); /* 0: still the first one */
+AA_API i32 pexo_auth_reset_user_password(const char* user); /* to the one before the first change */
+AA_API i32 pexo_auth_check_default_password(const char* user,
+                                            i32* changed); /* 0: it is still the first one */
 AA_API i32 pexo_auth_set_password_history_len(u32 length);
 AA_API i32 pexo_auth_reset_user_ssh_keys(const char* user);
 AA_API i32 pexo_auth_set_login_faildelay(u32 microseconds);

@@ -1,4 +1,4 @@
-// The tables. The thread is in CarrierThread.cpp.
+// The tables of gateways and routes. CarrierThread.cpp has the thread.
 #include "Carrier.h"
 #include "SysComNet.h"
 #include <algorithm>
@@ -39,7 +39,7 @@ int Carrier::addGateway(const std::string& name, int protocol, const IpAddress& 
 
 int Carrier::deleteGateway(const std::string& name, bool quietly)
 {
-    carryOut(); // what was sent before still has its way
+    carryOut(); // first sends the messages that are already in the outbox
     if (Parent* parent = find<Parent>(name)) {
         while (!parent->children.empty())
             remove(*parent->children.begin()->second);
@@ -210,7 +210,7 @@ void Carrier::reportAdded(const std::string& name, u32 flags, const std::string&
 
 void Carrier::reportAddress(u16 type, const std::string& name, const IpAddress& address)
 {
-    std::vector<u8> details{0, 1}; // their count
+    std::vector<u8> details{0, 1}; // the number of addresses
     const auto* bytes = reinterpret_cast<const u8*>(&address.storage);
     details.insert(details.end(), bytes, bytes + address.length);
     report(type, name, details);

@@ -1,11 +1,13 @@
-// The gateways of the kernel's SysCom family, their routes and the thread that carries for them. They live
-// in the process that adds them, the CE, and end with it. The thread starts with the first gateway.
+// The gateways of the kernel's SysCom family, their routes, and the thread that carries their messages. They
+// belong to the process that adds them, the CE, and end with it. The first gateway starts the thread.
 //
-// Out: SysComNetSend, the outbox socket, the longest route, its child. In: a child, the node's SysCom
-// sockets. Whoever has bound SYSCOMNET_EVENTS hears of gateways and routes that come and go. Events wait here
-// until there is room for them, because their reader may be waiting for somebody who is making a request.
+// An outgoing message goes from SysComNetSend through the outbox socket to the child that the longest
+// matching route names. An incoming one goes from its child to the node's SysCom sockets. The socket
+// SYSCOMNET_EVENTS gets an event for each gateway and route that is added or removed. Events are queued until
+// it has room: waiting for its reader could deadlock, because the reader may wait for the thread that makes a
+// request.
 //
-// One lock covers everything: the thread holds it while it is awake, the maker of a request for that request.
+// One lock guards everything. The thread holds it while it works, and callers hold it during a request.
 #pragma once
 #include "Gateway.h"
 #include <deque>
@@ -16,7 +18,7 @@
 
 namespace pexo {
 
-// The leading bits of node ids. Short ones sort first.
+// The first bits of a node id. Short prefixes sort first.
 struct Prefix {
     Prefix(u16 nodeId, u8 validBits) : bits(std::min<u8>(validBits, 16)), first(u16(nodeId & ~(size() - 1)))
     {
@@ -30,12 +32,13 @@ struct Prefix {
 
 class Carrier {
 public:
-    static constexpr int turns = 64; // of one socket, before the others get theirs
+    static constexpr int turns = 64; // messages from one socket before the next socket is served
 
-    // --- Requests, under the lock: 0 or -errno.
+    // --- Requests. Call them with the lock held; they return 0 or -errno.
     std::mutex lock;
     int addGateway(const std::string& name, int protocol, const IpAddress& local, bool noHeader);
-    // Children and routes go with it. A child is reported as gone, unless quietly or with its parent.
+    // Also removes its children and routes. An event reports a removed child, unless quietly is set or its
+    // parent was removed.
     int deleteGateway(const std::string& name, bool quietly);
     int renameGateway(const std::string& from, const std::string& to);
     int listen(const std::string& name, u32 backlog);
@@ -43,9 +46,9 @@ public:
     int setHeader(const std::string& name, const std::array<u8, headerSize>& header);
     int addRoute(Prefix prefix, const std::string& childName);
     int deleteRoute(Prefix prefix);
-    void wake(); // after each
+    void wake(); // call after each request
 
-    // --- For the gateways. One that is lost lives until its own call has returned.
+    // --- For the gateways. A lost gateway is destroyed after its current call has returned.
     void addChild(const std::shared_ptr<Child>& child, const std::string& name);
     void accepted(const std::shared_ptr<Child>& child);
     void connected(Child& child);

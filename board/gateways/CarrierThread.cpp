@@ -8,7 +8,7 @@
 
 namespace pexo {
 
-// What a failed start has got stays for the next.
+// After a failure, the next call goes on with the descriptors that are already open.
 int Carrier::start()
 {
     if (isRunning_)
@@ -112,7 +112,7 @@ bool Carrier::anybodyAwaitsAnswer()
 {
     bool result = false;
     for (auto next = gateways_.begin(); next != gateways_.end();) {
-        const std::shared_ptr<Gateway> gateway = (next++)->second; // it may be lost now
+        const std::shared_ptr<Gateway> gateway = (next++)->second; // awaitsAnswer() may remove it
         result |= gateway->awaitsAnswer();
     }
     return result;

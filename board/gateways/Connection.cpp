@@ -17,7 +17,7 @@ void Connection::onReady(u32 events)
     if (!hasHadRoute)
         return;
     isBroken_ = isBroken_ || !flush();
-    // What a peer sent before its end is still delivered.
+    // Data that the peer sent before it closed the connection is still delivered.
     bool isAlive = !isStalled_ || deliverInput();
     if (isAlive && !isStalled_) {
         const size_t before = filled_;
@@ -28,7 +28,7 @@ void Connection::onReady(u32 events)
 
 void Connection::transmit(Bytes data)
 {
-    if (data.empty()) // neither a stream nor a record can tell of it
+    if (data.empty()) // neither TCP nor SCTP can send an empty message
         return;
     const std::optional<size_t> written = isBroken_ ? std::nullopt : output_.empty() ? write(data) : 0;
     ++(written ? sent_ : dropped_);

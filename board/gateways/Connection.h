@@ -1,5 +1,5 @@
-// A child with a socket of its own that loses nothing: while the node has no room the socket is not read, and
-// while the peer has none its messages wait here and the node's senders are told so (isFull).
+// A child with its own socket. It loses no messages: the socket is not read while the node has no room. While
+// the peer has none, its messages are queued here, and isFull() makes the node's senders wait.
 #pragma once
 #include "Gateway.h"
 #include <deque>
@@ -17,9 +17,9 @@ public:
     bool isFull() const override { return isFull_; }
 
 protected:
-    // Each of these answers false when the connection is over.
-    virtual bool receive() = 0;                      // into room(), then filled_ is raised
-    virtual bool cut(Bytes input, size_t& size) = 0; // the first unit's size; 0: not yet whole
+    // Both return false when the connection has ended.
+    virtual bool receive() = 0;                      // reads into room() and increases filled_
+    virtual bool cut(Bytes input, size_t& size) = 0; // size of the first message; 0: it is incomplete
 
     std::span<u8> room() { return std::span(input_).subspan(filled_); }
 

@@ -70,7 +70,7 @@ Gateway::Gateway(Carrier& carrier) : id(carrier.nextId()), carrier_(carrier) {}
 
 Gateway::~Gateway()
 {
-    watch(0); // closing is not enough while a forked process has the socket too
+    watch(0); // epoll keeps a closed socket while a forked process still has it
     if (socket_ >= 0)
         close(socket_);
 }
@@ -107,9 +107,9 @@ int Parent::boundSocket(int type, int protocol) const
         return -errno;
     if (local.family() == AF_INET6)
         setsockopt(result, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
-    if (protocol != IPPROTO_UDP) // closing connections keep their port for a while
+    if (protocol != IPPROTO_UDP) // connections that were closed keep the port for a while
         setsockopt(result, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    if (protocol == IPPROTO_TCP) { // it sizes its buffers itself; accepted sockets inherit these
+    if (protocol == IPPROTO_TCP) { // accepted sockets inherit these options; TCP adapts its buffers itself
         setsockopt(result, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
         setsockopt(result, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     } else {

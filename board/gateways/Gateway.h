@@ -1,7 +1,7 @@
-// A parent gateway is a local IP endpoint, a child one of its peers. Routes lead through children.
+// A parent gateway is a local IP endpoint, and a child is one of its peers. Routes name children.
 //
-// What a peer sends is held back until a route leads through its child: so a stranger's data never enters
-// the node, and the answer to a peer's first message finds its way.
+// Data from a peer is held back until a route names its child. So data from unknown peers never enters the
+// node, and the first message of a peer can be answered.
 #pragma once
 #include "Network.h"
 #include <array>
@@ -32,16 +32,16 @@ public:
     virtual ~Gateway();
     Gateway(const Gateway&) = delete;
 
-    virtual void onReady(u32 events) {}           // of its socket; 0 after Carrier::callAgain
-    virtual bool awaitsAnswer() { return false; } // asked every second while any gateway does
+    virtual void onReady(u32 events) {}           // epoll events of its socket; 0 after Carrier::callAgain
+    virtual bool awaitsAnswer() { return false; } // called every second while any gateway returns true
     virtual std::string describe() const = 0;
 
-    const u64 id; // never used again, so that a late event finds nobody
+    const u64 id; // never reused, so that a late event has no effect
     std::string name;
-    std::array<u8, headerSize> header{}; // for what arrives without one
+    std::array<u8, headerSize> header{}; // put before data that arrives without a header
 
 protected:
-    bool watch(u32 events); // 0: not at all
+    bool watch(u32 events); // 0: stops watching
 
     Carrier& carrier_;
     int socket_ = -1;
@@ -50,7 +50,7 @@ private:
     u32 watched_ = 0;
 };
 
-// Its functions answer 0 or -errno.
+// Its functions return 0 or -errno.
 class Parent : public Gateway {
 public:
     Parent(Carrier& carrier, const IpAddress& local, bool noHeader);

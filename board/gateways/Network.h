@@ -1,4 +1,4 @@
-// Where the gateways meet the node's SysCom sockets (SysComNet.cpp).
+// What the gateways use of the node's SysCom sockets (SysComNet.cpp).
 #pragma once
 #include "AaBase.h"
 #include <span>
@@ -18,15 +18,15 @@ inline u16 bigEndian(const u8* bytes)
     return u16(bytes[0] << 8 | bytes[1]);
 }
 
-// What a sender in any process of the node is told of a node that has no sockets on the board's network.
+// Whether gateways reach a node that has no sockets on the board's network. Read by senders in all processes.
 enum class Reach : u8 { None, Open, Full };
 
-// The socket at which the node's messages for the gateways arrive, or -errno. It reaches nobody yet.
+// Returns the socket that receives the node's messages for the gateways, or -errno. No node is reachable yet.
 int openOutbox();
 void publishReach(std::span<const Reach, nodeIds> reach);
 void publishTable(const char* name, const std::string& text);
 
-// To the receiver's own socket, else to the node's orphans. False: no room there, try again.
+// Sends to the receiver's socket, otherwise to SYSCOMNET_ORPHANS. Returns false if it has no room: try again.
 bool deliverToNode(int socket, Bytes message);
 
 } // namespace pexo

@@ -1,5 +1,5 @@
-// SCTP: the parent's one-to-many socket listens and connects, so two nodes that call each other at once get
-// one association. Each that comes up is peeled off to its child; a record is a message.
+// SCTP. The parent's one-to-many socket listens and connects, so two nodes that connect to each other at the
+// same time get one association. Each new association is peeled off to its child. A record is a message.
 #include "Carrier.h"
 #include "Connection.h"
 #include <cerrno>
@@ -46,7 +46,7 @@ private:
         if (piece.size <= 0)
             return piece.size < 0 && errno == EAGAIN;
         if (piece.isNotification) {
-            filled_ = 0; // half a record does not outlast a restart
+            filled_ = 0; // after a restart of the association, the rest of a record never comes
             return !piece.isEnd();
         }
         filled_ += size_t(piece.size);
@@ -71,7 +71,7 @@ private:
     int bind() override
     {
         constexpr int on = 1;
-        constexpr u32 longestRetryMs = 3000; // the default of a minute would hide a peer's return that long
+        constexpr u32 longestRetryMs = 3000; // a peer that returns is noticed after this time at the latest
         sctp_event_subscribe events{.sctp_association_event = 1};
         const sctp_rtoinfo retry{.srto_initial = longestRetryMs / 3, .srto_max = longestRetryMs};
         socket_ = boundSocket(SOCK_SEQPACKET, IPPROTO_SCTP);
@@ -79,7 +79,7 @@ private:
             return socket_;
         setsockopt(socket_, IPPROTO_SCTP, SCTP_NODELAY, &on, sizeof on);
         setsockopt(socket_, IPPROTO_SCTP, SCTP_RTOINFO, &retry, sizeof retry);
-        // Only as many as every kernel knows.
+        // Passes only the fields that every kernel knows.
         constexpr socklen_t known = offsetof(sctp_event_subscribe, sctp_address_event);
         return setsockopt(socket_, IPPROTO_SCTP, SCTP_EVENTS, &events, known) == 0 && watch(EPOLLIN) ? 0
                                                                                                      : -errno;
@@ -94,7 +94,7 @@ private:
     int connect(const std::string& childName, const IpAddress& remote) override
     {
         if (::connect(socket_, remote.generic(), remote.length) && errno != EINPROGRESS)
-            // The peer was first, or the last association is still closing: there is no event to wait for.
+            // The peer has connected before, or the last association is still closing. No event will follow.
             return errno == EISCONN || errno == EALREADY || errno == EADDRNOTAVAIL ? -EAGAIN : -errno;
         carrier_.addChild(std::make_shared<Association>(carrier_, *this, remote), childName);
         return -EINPROGRESS;

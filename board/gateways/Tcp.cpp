@@ -1,5 +1,5 @@
-// TCP: the parent's socket listens, or only keeps the port. A stream is cut at its headers' length fields;
-// without headers it is passed on as it comes.
+// TCP. The parent's socket listens, or only reserves the port. The length fields of the headers divide the
+// stream into messages; without headers, data is passed on as it arrives.
 #include "AaTcpSilence.h"
 #include "Carrier.h"
 #include "Connection.h"
@@ -10,7 +10,7 @@
 namespace pexo {
 namespace {
 
-// A peer that vanished without a word is given up after half a minute.
+// Closes the connection half a minute after the peer has vanished without notice.
 void supervise(int socket)
 {
     constexpr int idleSeconds = 15, probeSeconds = 5, probes = 3;
@@ -25,17 +25,18 @@ public:
 
     int begin()
     {
-        constexpr int synRetries = 2; // a longer pause between two tries would only delay the peer's return
+        constexpr int synRetries =
+            2; // more would mean longer pauses, in which a peer that returns is unnoticed
         setsockopt(socket_, IPPROTO_TCP, TCP_SYNCNT, &synRetries, sizeof synRetries);
         if ((::connect(socket_, remote.generic(), remote.length) == 0 || errno == EINPROGRESS) &&
             watch(EPOLLOUT))
             return -EINPROGRESS;
-        return errno == EADDRNOTAVAIL ? -EAGAIN : -errno; // the last connection is still closing
+        return errno == EADDRNOTAVAIL ? -EAGAIN : -errno; // the previous connection is still closing
     }
 
     bool awaitsAnswer() override
     {
-        if (!isConnected || isStalled_) // what it had still sent comes first
+        if (!isConnected || isStalled_) // data that has already arrived is delivered first
             return isStalled_;
         const AaTcpSilence::Peer state = silence_.look(socket_);
         if (state == AaTcpSilence::Lost)
@@ -85,7 +86,8 @@ private:
     }
     int listen(u32 backlog) override
     {
-        // The backlog bounds the undecided children; the peers of a whole station may wait behind them.
+        // backlog limits the children without a route. The kernel's queue has room for all peers of a
+        // station.
         if (::listen(socket_, SOMAXCONN) || !watch(EPOLLIN))
             return -errno;
         backlog_ = backlog;
@@ -112,7 +114,7 @@ private:
             if (socket < 0) {
                 if (errno == EAGAIN && watch(EPOLLIN))
                     return;
-                carrier_.callAgain(*this); // out of descriptors, say
+                carrier_.callAgain(*this); // for example, no descriptors are left
                 break;
             }
             carrier_.accepted(connection(socket, remote));

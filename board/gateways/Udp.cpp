@@ -1,4 +1,4 @@
-// UDP: the parent has the socket, a child is only an address. It is connected at once and never lost.
+// UDP. Only the parent has a socket; a child is an address, which is connected at once and never lost.
 #include "Carrier.h"
 #include <cerrno>
 #include <sys/epoll.h>
@@ -13,7 +13,7 @@ public:
     {
     }
 
-    // False: the node has no room.
+    // Returns false if the node has no room.
     bool take(Bytes datagram)
     {
         constexpr size_t mostHeld = 16;

@@ -1,4 +1,4 @@
-// Owners for what libcrypto and stdio hand out.
+// Owners of libcrypto and stdio objects.
 #pragma once
 #include "Kiv.h"
 #include <cstdio>
@@ -12,8 +12,8 @@ std::shared_ptr<T> owned(T* object, void (*release)(T*), const String_t& failure
     return {object, release};
 }
 
-// Everything that the engine does begins with a file. libcrypto must not tear itself down in exit(), while
-// other threads still use it.
+// Called before any other use of libcrypto, because every operation begins with a file. It keeps libcrypto
+// from cleaning up in exit(), while other threads still use it.
 inline std::shared_ptr<FILE> openFile(const String_t& path, const char* mode, const char* failure)
 {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
@@ -21,7 +21,7 @@ inline std::shared_ptr<FILE> openFile(const String_t& path, const char* mode, co
         fopen(path.c_str(), mode), [](FILE* file) { fclose(file); }, failure + (": " + path));
 }
 
-// Without its line feed. False at the end of the file and after an error.
+// Reads a line without its line feed. Returns false at the end of the file and after an error.
 inline bool readLine(FILE* file, String_t& line)
 {
     line.clear();

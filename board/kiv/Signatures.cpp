@@ -5,10 +5,10 @@
 
 namespace {
 
-// A digest type is the place in this table, counted from 1.
+// A digest type is a position in this table, counted from 1.
 constexpr const char* digestNames[] = {"sha1", "sha224", "sha384", "sha512", "sha256"};
 
-// A file as libcrypto reads it: in pieces, and taking an error for the end.
+// A file that libcrypto reads in pieces. libcrypto takes a read error for the end of the file.
 struct Data {
     std::shared_ptr<FILE> file;
     std::shared_ptr<BIO> input;
@@ -80,7 +80,7 @@ Pkcs7::Pkcs7(const String_t& path, bool detached)
                        failure + (": " + path));
 }
 
-// libcrypto checks that each signer has signed these data; whether the signers count is decided here.
+// libcrypto checks that each signer has signed this data. This function decides which signers are accepted.
 int Pkcs7::Verify(const X509Store& authorities, const VerifyCert& acceptance, const String_t& dataPath) const
 {
     const Data data(dataPath);
