@@ -64,7 +64,7 @@ public:
     Wheel(Table& table, TAaSysComSicad sender) : table_(table), sender_(sender) {}
     bool isEmpty() const { return count_ == 0; }
     // Handles all frames up to this one. If the step is more than half the circle, the clock was set back and
-    // nothing expires; but after a process was stopped for so long, it has really missed these frames.
+    // nothing expires, unless the process was stopped for that long and has really missed these frames.
     void turnTo(u32 frame, u64 now = aaNow());
     // The wheel must have reached the frame in which the timer was created.
     void start(Timer& timer);

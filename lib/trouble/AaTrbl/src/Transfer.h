@@ -1,5 +1,5 @@
-// The files of the current snapshot. Only the tech-log server's EU uses it, and it runs all callbacks of
-// files.
+// The files of the current snapshot. Only the tech-log server's EU uses this class. All callbacks of files run
+// from here.
 #pragma once
 #include "AaTrblMessages.h"
 #include "Registry.h"

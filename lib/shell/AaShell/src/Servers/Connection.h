@@ -31,7 +31,7 @@ enum EShellWait : i32 {
 EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever);
 // Like aaShellWait, for a command: it also ends when the operator hangs up or stops waiting.
 EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline);
-// Sets how long the requester of the calling thread's commands waits; NULL if it has a connection instead.
+// Sets how long the requester of the calling thread's commands waits; NULL if it can hang up.
 void aaShellSetAskersPatience(const std::atomic<ShellDeadline>* deadline);
 
 // AaShellGetCmd with a time limit.
