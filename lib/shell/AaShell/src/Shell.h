@@ -1,4 +1,4 @@
-// What all parts of the shell share.
+// Shared by all parts of the shell.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaShellSteps.h"

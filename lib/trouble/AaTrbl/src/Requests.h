@@ -1,4 +1,4 @@
-// The requests to a tech-log server. It publishes its address and answers collectors.
+// Handles the requests to a tech-log server: publishes its address and answers collectors.
 #pragma once
 #include "AaServiceShutdown.h"
 #include "AaSysComClient.h"

@@ -1,4 +1,4 @@
-// What the servers share.
+// Shared by the shell's servers.
 #pragma once
 #include "AaDescriptor.h"
 #include "Shell.h"
