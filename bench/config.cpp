@@ -1,5 +1,5 @@
-// How long does it take to read a tag among 10,000 and an R&D value? Beside them: the same read from a
-// std::unordered_map under a std::mutex, which everybody would write first.
+// How long does it take to read a tag among 10,000 and an R&D value? For comparison:
+// the same read from a std::unordered_map under a std::mutex, the obvious alternative.
 #include "AaConfig.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"

@@ -1,5 +1,5 @@
-// What do streams on volumes cost beside stdio, and compressed ones beside the xz and gzip programs,
-// copies beside cp?
+// What do streams on volumes cost compared with stdio, compressed streams compared with the xz and gzip
+// programs, and copies compared with cp?
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaFileCopy.h"
@@ -17,7 +17,7 @@
 #include <unistd.h>
 #include <vector>
 
-// Processor time of this process and its ended children: others on the machine don't count.
+// Processor time of this process and its ended children, without other processes of the machine.
 static double processorTime()
 {
     double sum = 0;
@@ -38,7 +38,7 @@ static double seconds(F&& f)
     return processorTime() - start;
 }
 
-// The best of several rounds of both, in turn.
+// Runs both several times, in turn, and keeps the best round of each.
 template <class Own, class Other>
 static void compare(const std::string& what, double unit, const char* unitName, int rounds, Own&& own,
                     Other&& other)
@@ -177,7 +177,7 @@ int main()
     AaConfigTagSetString("sys.fs.temp.path", folder.c_str());
     AaFileCeStartup();
     AaFileEeStartup();
-    std::thread([] { pause(); }).detach(); // stdio is cheaper in a process with one thread
+    std::thread([] { pause(); }).detach(); // makes stdio lock its streams, as in an application
 
     streams(folder);
     copies(folder);

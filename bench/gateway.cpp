@@ -1,5 +1,5 @@
-// The IP gateway: 1 KiB one way between applications of two nodes, over UDP and TCP beside bare sockets
-// between the same two processes; and what a message costs the gateway among few and among many routes.
+// The IP gateway: 1 KiB one way between applications of two nodes over UDP and TCP, compared with plain
+// sockets between the same two processes; and the cost of a message with few and with many routes.
 //
 //     ./run -n 2 --apart build/bench/gateway
 #include "../node/QoxApplication.h"
@@ -19,8 +19,8 @@
 namespace {
 
 constexpr u32 size = 1024, count = 100'000, rounds = 5;
-// The receiver answers every stride, and two strides are under way: UDP loses what its socket cannot hold,
-// and a sender must not run away with the pool.
+// The receiver answers after each stride, and at most two strides are on their way. More would overflow the
+// UDP socket, or let the sender fill the pool.
 constexpr u32 udpStride = 50, tcpStride = 500;
 constexpr u16 nodes[] = {0x1011, 0x1021}, cpid = 0x700, routePort = 4100, barePort = 4101;
 constexpr const char* addresses[] = {"10.0.0.1", "10.0.0.2"};
@@ -84,7 +84,7 @@ struct Bare {
     explicit Bare(int side) : other(endpoint(!side))
     {
         const sockaddr_in own = endpoint(side);
-        const int room = 212992; // as the gateway asks for
+        const int room = 212992; // the gateway's own setting
         const timeval patience{patienceUs / 1'000'000};
         setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
         setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
@@ -100,7 +100,7 @@ struct Bare {
     const sockaddr_in other;
 };
 
-// One write for each message; the reader takes as much as there is.
+// Writes each message by itself; the reader takes all that has arrived.
 struct BareStream {
     static constexpr size_t longest = sizeof data, shortest = sizeof(SAaSysComMsgHeader);
 
@@ -116,7 +116,7 @@ struct BareStream {
             signals.send(0);
             socket = accept(socket, nullptr, nullptr);
         }
-        const int on = 1; // as the gateway has it
+        const int on = 1; // as in the gateway
         setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     }
     void send(u32 bytes) const { need(write(socket, data, bytes + shortest) > 0, "write"); }
@@ -132,7 +132,7 @@ struct BareStream {
     mutable size_t unread = 0;
 };
 
-// The first node serves. The other's first message waits in its queue until the connection stands.
+// The first node is the server. The other one's first message is queued until they are connected.
 void switchToTcp(const Gateway& gateway, int side, const Bare& signals)
 {
     const AaSysComGwRegTcpParameters tcp{side ? EAaSysComGwTcpType_Client : EAaSysComGwTcpType_Server,
@@ -197,7 +197,7 @@ void compare(int side, const char* protocol, const Gateway& gateway, const Way& 
                     size, ours, theirs, 100 * ours / theirs);
 }
 
-// Messages to all routes in turn, which end at a socket that nobody reads.
+// Sends to all routes in turn. They end at a socket that is never read.
 void measureRoutes(const Gateway& gateway, u32 routes)
 {
     const auto node = [](u32 i) { return u16(0x2000 + 2 * i); };
@@ -213,7 +213,7 @@ void measureRoutes(const Gateway& gateway, u32 routes)
                                 AaSysComMsgSetSender(message, gateway.own);
                                 AaSysComMsgSendViaLink(&message, 0, AASYSCOM_GW_CPID);
                                 if (i % 200 == 0)
-                                    GetRouteListCopy(gateway.own, nullptr); // is answered after them
+                                    GetRouteListCopy(gateway.own, nullptr); // waits until they are sent
                             }
                         }));
     std::printf("%3u routes: %5.0f ns a message\n", routes, best / count * 1e9);

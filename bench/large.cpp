@@ -1,6 +1,6 @@
-// 10 MB to an application of another node: as one large message, and as plain messages of the largest size
-// that are acknowledged one by one. The large message's time ends when the receiver holds it, and is told
-// with and without the making of its payload; plain messages are copied from and to memory that is in use.
+// Sends 10 MB to an application of another node: as one large message, and as plain messages of the largest
+// size, each with an acknowledgement. The time of the large message ends when the receiver has it, and is
+// printed with and without filling the payload. Plain messages are copied from and to memory that is in use.
 //
 //     ./run -n 2 build/bench/large
 #include "../node/QoxApplication.h"

@@ -1,6 +1,6 @@
-// Messages between two nodes: round trips and one-way throughput, beside the same datagrams over plain
-// sockets, and beside plain sockets whose readers are real-time threads that pass on what comes, as a node's
-// are: that is the time which the scheduler takes.
+// Messages between two nodes: round trips and one-way throughput, compared with the same datagrams over plain
+// sockets. A third measurement uses plain sockets with real-time threads that read and forward, as in a node:
+// it shows the scheduler's part of the time.
 //
 //     ./run -n 2 build/bench/links
 #include "AaConfigTag.h"
@@ -76,7 +76,7 @@ void measureNodes(u32 size, u32 self)
     const double oneWay = seconds([=] {
         for (int i = 0; i < rounds; ++i)
             send(AASYSCOM_CONTROL_DRAIN_CPID, size, self);
-        echo(0, self); // comes after them
+        echo(0, self); // the answer comes after all messages before it
     });
     std::printf("%5u bytes: nodes   round trip %5.1f us, one way %7.0f msg/s %6.0f MB/s\n", size,
                 trip / rounds * 1e6, rounds / oneWay, rounds * double(size) / oneWay / 1e6);
@@ -118,7 +118,7 @@ void measureSockets(u32 size)
     close(ends[1]);
 }
 
-// Reads a socket in a real-time thread and posts each datagram's arrival.
+// Reads a socket in a real-time thread and posts a semaphore for each datagram.
 class Reader {
 public:
     explicit Reader(int socket)

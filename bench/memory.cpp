@@ -52,7 +52,7 @@ double pooledBlock(u32 pool)
     });
 }
 
-// 0 without it.
+// Returns 0 if heaptrack is not installed.
 double underHeaptrack()
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");

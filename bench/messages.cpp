@@ -1,14 +1,14 @@
-// Messages between applications of a running node, beside Boost.Interprocess message_queue and ZeroMQ (PAIR
-// sockets over ipc) in the same run:
+// Messages between applications of a running node, compared with Boost.Interprocess message_queue and ZeroMQ
+// (PAIR sockets over ipc) in the same run:
 //
 //     QOX_SETTINGS=sys.ce.msgpool.size=32 ./run build/bench/messages [seconds for each figure, 1]
 //
-// Sender and receiver are processes on cores of their own. The sender writes the payload, in the library's
-// message or in a buffer, and the receiver reads it there: of a long one the first KiB, since the rest is the
-// application's time and not the transport's. One way, at most 256 messages and 4 MiB are on their way: the
-// library's receiver answers after each half of that with a message, the others block by themselves. The last
-// column is the rate of each of three pairs at once against that of one alone. Each figure is the median of
-// many short runs, in real time where that is permitted, because other work on the machine disturbs some.
+// Sender and receiver are processes, each on its own core. The sender writes the payload into the library's
+// message, or into a buffer, and the receiver reads its first KiB: more would measure the application, not
+// the transport. One way, at most 256 messages and 4 MiB are on their way. The library's receiver sends an
+// answer after each half of this window; the alternatives block by themselves. The last column compares the
+// rate of each of three pairs at once with the rate of one pair alone. Each figure is the median of many
+// short runs, with real-time priority if permitted, because other work on the machine disturbs some of them.
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include <algorithm>
@@ -41,7 +41,7 @@ constexpr u32 windowOf(u32 size)
 }
 double secondsPerFigure = 1;
 
-// What the processes of a measurement tell each other.
+// Memory that the processes of a measurement share.
 struct Meeting {
     std::atomic<u32> ready;
     std::atomic<u32> addresses[mostPairs][2]; // in the node
@@ -75,7 +75,7 @@ struct End {
     virtual ~End() = default;
     virtual void send(u32 size) = 0;
     virtual void receive() = 0;
-    // For a stream without flow control of its own, after each half of the window.
+    // For transports without flow control: called after each half of the window.
     virtual void acknowledge() {}
     virtual void awaitAcknowledgement() {}
 };
@@ -179,7 +179,7 @@ double median(u32 perRun, Step step)
     return runs[runs.size() / 2];
 }
 
-// One process of a pair. The one that measures ends when it has its figure, the other one is killed then.
+// One process of a pair. The measuring process ends when it has its figure; then the other one is killed.
 template <class Transport>
 [[noreturn]] void work(Kind kind, u32 size, u32 pairs, u32 pair, bool measures)
 {
@@ -188,9 +188,9 @@ template <class Transport>
     cpu_set_t core;
     CPU_ZERO(&core);
     CPU_SET(1 + 2 * pair + measures, &core);
-    sched_setaffinity(0, sizeof core, &core); // refused when there are not so many
+    sched_setaffinity(0, sizeof core, &core); // fails if the machine has fewer cores
     const sched_param priority{10};
-    sched_setscheduler(0, SCHED_FIFO, &priority); // the same for who may not
+    sched_setscheduler(0, SCHED_FIFO, &priority); // fails without the right to do so
     ++meeting->ready;
     while (meeting->ready < 2 * pairs)
         usleep(100);
@@ -220,7 +220,7 @@ template <class Transport>
     _exit(0);
 }
 
-// The mean of the pairs.
+// The mean of all pairs.
 template <class Transport>
 double measure(Kind kind, u32 size, u32 pairs = 1)
 {

@@ -1,4 +1,4 @@
-"""What a node costs: time until daemon and application are up, idle CPU use and private memory.
+"""What does a node cost? Prints the time until daemon and application are up, idle CPU use and private memory.
 python3 bench/node.py BUILD"""
 import os, subprocess, sys, time
 

@@ -1,4 +1,4 @@
-// An application that prints 3000 lines a second and tells what a print took: see logs.py.
+// Prints 3000 lines a second and measures how long each print takes. Used by logs.py.
 #include "../node/QoxApplication.h"
 #include "AaSysLog.h"
 #include <algorithm>

@@ -1,12 +1,12 @@
-// What does a print cost the thread of an application in a running node? Beside it, in the same run: a line
-// of the same text through spdlog's synchronous file logger, on the same volume.
+// What does a print cost the thread of an application in a running node? For comparison, the same run writes
+// the same line with spdlog's synchronous file logger, on the same volume.
 //
 //     python3 bench/print.py build
 //
-// First what a print costs while its threads do nothing else: the median and, in brackets, the best tenth of
-// many rounds, because other work on the machine disturbs some of them. Then how long single prints take in
-// threads that work in between, where a lock that is tuned for floods alone would show. The log is large
-// enough to keep all prints, and the node's logging service reads them meanwhile.
+// The first figures are for threads that only print: the median and, in brackets, the best tenth of many
+// rounds, because other work on the machine disturbs some of them. The others are the times of single prints
+// in threads that work in between, which would show a lock that is only fast in a flood of prints. The log
+// has room for all prints, and the node's logging service reads them meanwhile.
 #define FMT_HEADER_ONLY
 #include "../node/QoxApplication.h"
 #include "AaFile.h"
@@ -36,7 +36,7 @@ static double nanoseconds(Clock::duration time)
     return std::chrono::duration<double, std::nano>(time).count();
 }
 
-// Per print, in rounds that all threads begin together.
+// Nanoseconds for each print, in rounds that all threads begin together.
 static void showCost(int threads, int count, const Print& work)
 {
     constexpr int perRound = 500;

@@ -1,6 +1,6 @@
-// What addressing, routing and checks add to the message transport: one EU sends messages to itself, once
-// through the transport alone and once through SysCom, in turns. Prints nanoseconds for a message's whole
-// life.
+// What do addresses, routing and checks add to the message transport? One EU sends messages to itself, in
+// turn through the transport alone and through SysCom. Prints the nanoseconds from creating to destroying a
+// message.
 #include "AaMem.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
@@ -70,6 +70,7 @@ int main()
     IPC_ExitCe();
     for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
         if (entry.path().string().ends_with("-bench" + std::to_string(getpid())))
-            std::filesystem::remove(entry.path()); // kept for the node's next start, which never comes
+            std::filesystem::remove(
+                entry.path()); // files for the node's next start, which this node does not have
     return 0;
 }

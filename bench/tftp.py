@@ -1,4 +1,4 @@
-"""20 MB by TFTP from and to the node's server and tftpd-hpa, with the same client and block size.
+"""Transfers 20 MB by TFTP from and to the node's server and tftpd-hpa, with the same client and block size.
 python3 bench/tftp.py BUILD"""
 import os, subprocess, sys, time
 

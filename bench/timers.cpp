@@ -1,6 +1,6 @@
-// What does creating and deleting a timer cost while 3,000 others run, and a publication to 10 subscribers?
+// What does it cost to create and delete a timer while 3,000 others run, and to publish to 10 subscribers?
 //
-// The timer is compared with the kernel's own, the publication with sending its message 10 times.
+// The timer is compared with a kernel timer, the publication with sending its message 10 times.
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "AaStartup.h"
@@ -119,7 +119,7 @@ void publishing(TAaSysComSicad self)
         usleep(100);
     for (const TAaSysComSicad address : addresses)
         AaSysMbSubscribe(id, address, EAaSysMbSubsMode_All, EAaSysMbZone_Local);
-    // In batches, so that the pool never runs dry.
+    // Publishes in batches, so that the pool is never exhausted.
     const auto inBatches = [](auto one) {
         arrived = 0;
         for (u32 n = 1; n <= publications; ++n) {
@@ -172,7 +172,7 @@ int main()
     AaSysComExit();
     IPC_ExitEe();
     IPC_ExitCe();
-    // What a node leaves for its next start.
+    // Removes the files for the node's next start.
     for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
         if (entry.path().native().ends_with(getenv("QOX_CE_NAME")))
             std::filesystem::remove(entry.path());

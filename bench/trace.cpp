@@ -1,5 +1,5 @@
-// What tracing adds to a message that a thread sends to itself: without the trace service, with it idle, and
-// while a client traces another id. Run it in a node: ./run build/bench/trace
+// What does tracing add to a message that a thread sends to itself? Measured without the trace service, with
+// the idle service, and while a client traces another id. Run it in a node: ./run build/bench/trace
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include "AaTrace.h"

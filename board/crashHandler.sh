@@ -27,7 +27,7 @@ notify() { # sends the message id and the core's properties to the daemon
 mkdir -p "$folder"
 umask 077 # a core holds keys and passwords
 if [ "$several" = 0 ]; then
-    exec 9>"/run/crashHandler-$node.lock" # not in the folder: anyone who can read it could lock the file forever
+    exec 9>"/run/crashHandler-$node.lock" # in FOLDER, anyone who can read it could lock it forever
     flock -w "$timeout" 9 || exit 1
 fi
 notify 4503 # started

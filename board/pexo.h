@@ -121,8 +121,7 @@ AA_API i32 pexo_procdump_start(const char* path, char* usedPath, size_t size);
 /* Accounts. With PEXO_EREFUSED, message gets the reason. */
 AA_API i32 pexo_auth_set_user_password(const char* user, const char* password, char* message, u32 size, u32);
 AA_API i32 pexo_auth_reset_user_password(const char* user); /* to the one before the first change */
-AA_API i32 pexo_auth_check_default_password(const char* user,
-                                            i32* changed); /* 0: it is still the first one */
+AA_API i32 pexo_auth_check_default_password(const char* user, i32* changed); /* 0: still the first one */
 AA_API i32 pexo_auth_set_password_history_len(u32 length);
 AA_API i32 pexo_auth_reset_user_ssh_keys(const char* user);
 AA_API i32 pexo_auth_set_login_faildelay(u32 microseconds);

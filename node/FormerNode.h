@@ -1,5 +1,5 @@
-// What a killed daemon leaves of its node: shared objects, and applications that go on with them. The next
-// daemon of that name ends these and removes those, or the node would be two.
+// A killed daemon leaves shared objects, and applications that still use them. The next daemon of the same
+// node removes the objects and ends the applications. Otherwise there would be two nodes of this name.
 #pragma once
 #include "AaShm.h"
 #include <climits>
@@ -31,8 +31,8 @@ inline bool carriesNodeName(const std::filesystem::path& process)
     return false;
 }
 
-// Whether a process has this one of the killed daemon's shared objects, whose names have been removed. Those
-// of a node in a container stand under the same names, on another device.
+// Whether the process has mapped this shared object of the killed daemon, whose name has been removed. A node
+// in a container may have objects of the same names, but on another device.
 inline bool hasMapped(const std::string& process, const std::string& object)
 {
     struct stat folder = {};
@@ -47,17 +47,17 @@ inline bool hasMapped(const std::string& process, const std::string& object)
     return false;
 }
 
-// Mapped first and for life, and made only once by each daemon.
+// Processes map this object first and keep it. Each daemon makes it only once.
 inline constexpr char earlyFile[] = "AACONFIG_EARLY_FILE";
 
-// An application's start maps the table last.
+// An application maps the shell's table at the end of its start.
 inline bool isStarting(const std::string& process)
 {
     return hasMapped(process, earlyFile) && !hasMapped(process, "AASHELL_PROC_TABLE");
 }
 
-// Ends what still runs of a killed daemon's node: processes of its group that carry this node's name, for the
-// group's number may have found other owners since, and applications in the middle of their start.
+// Ends the processes of the killed daemon's group, and applications that are still starting. The group's
+// number may have been reused, so a process of the group must also have this node's name in its environment.
 inline void endOldApplications(pid_t group)
 {
     const bool hadOwnGroup = group != 0 && group != getpgrp();
@@ -70,10 +70,10 @@ inline void endOldApplications(pid_t group)
     }
 }
 
-// Others may have started applications outside that group. They would go on with the old node's memory, out
-// of reach for the new one; whoever cares for them starts them again. Each has a socket named after its
-// shell's EU; who has left the node has none, and lives on. So does the application that has just started
-// this daemon.
+// Ends applications outside that group, which were not started by the daemon. The new node cannot reach them,
+// because they use the old node's memory. An application has a socket that is named after its shell's EU. It
+// has none after it has stopped the services, and is then left alone, as is the application that started this
+// daemon.
 inline void endCutOffApplications()
 {
     const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
@@ -99,13 +99,13 @@ inline void removeStaleObjects()
     }
 }
 
-// group: of the killed daemon's processes, 0 when there was none.
+// group: the process group of the killed daemon, 0 if there was none.
 inline void clear(pid_t group)
 {
-    removeStaleObjects(); // before: else one that starts just now could still take them
+    removeStaleObjects(); // first, so that an application that is starting cannot use them
     endOldApplications(group);
     endCutOffApplications();
-    removeStaleObjects(); // what they have made meanwhile
+    removeStaleObjects(); // objects that the applications have made meanwhile
 }
 
 } // namespace FormerNode

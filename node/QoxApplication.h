@@ -1,13 +1,13 @@
-/* Start and stop of an application of the node, for its main function. The daemon must be up, or
-   come up within two seconds.
+/* Starts and stops the services of an application: call these functions in main. The node's daemon must run,
+   or be up within two seconds.
 
-   The library leaves these ids to applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log
-   domains 1 to 32 but 11 and 12, R&D domains 0 to 104 but 1, 35 and 63. */
+   These ids are for applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log domains 1 to 32
+   except 11 and 12, R&D domains 0 to 104 except 1, 35 and 63. */
 #ifndef QOX_APPLICATION_H
 #define QOX_APPLICATION_H
 
 #ifndef _DEFAULT_SOURCE
-#define _DEFAULT_SOURCE /* with -std=c11 the system's headers would hold back their POSIX part */
+#define _DEFAULT_SOURCE /* with -std=c11, the system's headers would hide POSIX functions */
 #endif
 
 #include "AaConfig.h"
@@ -21,7 +21,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-/* Started with closed standard descriptors, a process would print into the next files that it opens. */
+/* Opens standard descriptors that are closed. Otherwise the next opened files would get the process's output.
+ */
 static inline void qoxOpenStandardDescriptors(void)
 {
     int file;
@@ -31,21 +32,22 @@ static inline void qoxOpenStandardDescriptors(void)
     close(file);
 }
 
-/* qoxd holds a record lock on this file for life. It holds qoxd's process group, and behind it 1 once
-   applications can start. */
+/* qoxd has a record lock on this file until it ends. The file contains qoxd's process group, and then 1 as
+   soon as applications can start. */
 static inline void qoxDaemonLockPath(char* path, size_t size)
 {
     snprintf(path, size, "/dev/shm/qoxd-%u-%s.lock", AaGpuHelpersSharedObjectGetUid(),
              AaGpuHelpersSharedObjectGetCeName());
 }
 
-/* The shared memory of a node outlasts its daemon, and an application would start on it. While the daemon
-   starts, this waits, and two seconds for one that was started at the same time. */
+/* Whether the daemon has ended. An application must not start then, although the node's shared memory is
+   still there. Waits while a daemon starts, and up to two seconds for one that is started at the same time.
+ */
 static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
     int tries = 200;
-    bool isNew = false; /* such a daemon takes back the last one's word first */
+    bool isNew = false; /* a new daemon: it first clears the last one's 1 */
     qoxDaemonLockPath(path, sizeof path);
     for (;; usleep(10000)) {
         struct stat info;
@@ -54,10 +56,11 @@ static inline bool qoxDaemonHasEnded(void)
         const int file = open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
         if (file < 0) {
             if (errno != ENOENT || --tries < 0)
-                return false; /* the library tells what is wrong */
+                return false; /* the library reports the reason */
             continue;
         }
-        if (fstat(file, &info) != 0 || (info.st_uid != 0 && info.st_uid != geteuid())) { /* not a daemon's */
+        if (fstat(file, &info) != 0 ||
+            (info.st_uid != 0 && info.st_uid != geteuid())) { /* not the file of a daemon */
             close(file);
             return false;
         }
@@ -76,7 +79,7 @@ static inline bool qoxDaemonHasEnded(void)
     }
 }
 
-/* Once in a process: a second call ends it, also after a stop. */
+/* Call this once in a process. A second call ends the process, even after a stop. */
 static inline void qoxApplicationStart(void)
 {
     char self[16];
@@ -87,7 +90,7 @@ static inline void qoxApplicationStart(void)
         exit(1);
     }
     snprintf(self, sizeof self, "%d", (int)getpid());
-    setenv("QOX_APPLICATION", self, 1); /* a daemon that this process starts spares it */
+    setenv("QOX_APPLICATION", self, 1); /* a daemon that this process starts does not end it */
     AaConfigEarlyStartup();
     QoxEarlyConfiguration();
     QoxEePreConfiguration();
@@ -95,9 +98,9 @@ static inline void qoxApplicationStart(void)
     QoxEePostConfiguration();
 }
 
-/* Runs the functions registered with AaStartupAtEeShutdown and stops the services; then main may return. A
-   SIGTERM does the same and ends the process. In a forked child it does nothing: the services are its parent's,
-   and signals do what they do to any process. */
+/* Runs the functions registered with AaStartupAtEeShutdown and stops the services; then main may return.
+   SIGTERM does the same and ends the process. In a forked child, this call does nothing, because the services
+   belong to the parent, and signals have their usual effect. */
 static inline void qoxApplicationStop(void)
 {
     AaStartupEeShutdown();

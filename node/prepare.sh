@@ -5,7 +5,7 @@ build=${BUILD_DIR:-$top/build}
 
 . "$top/node/packages.sh"
 
-# build node|all: what a node needs, or the tests too.
+# build node|all: builds what a node needs, or also the tests.
 build() {
     local options=(${AA_SANITIZE:+-DAA_SANITIZE=$AA_SANITIZE})
     if [ "$1" = all ]; then

@@ -1,8 +1,8 @@
 // The daemon of a node: qoxd EARLY.xml [APPDEF]
 //
 // EARLY.xml is the native path of the early configuration file, APPDEF the volume path of an application
-// definition. Runs in the foreground, its standard output is the log. SIGTERM stops the node in order, SIGINT
-// at once. When the node is up it creates the file named by QOX_READY_FILE.
+// definition. The daemon runs in the foreground and writes the log to its standard output. SIGTERM stops the
+// node in order, SIGINT at once. When the node is up, the daemon creates the file $QOX_READY_FILE.
 #include "AaConfig.h"
 #include "AaConfigTag.h"
 #include "AaOwnName.h"
@@ -32,9 +32,9 @@ void letApplicationsStart(u32 isUp)
     (void)!pwrite(lockFile, &isUp, sizeof isUp, sizeof(pid_t));
 }
 
-// A second daemon would take the message pool away from under the first one's node. The lock, held for life,
-// names the process group of its owner. It is a record lock, which no child inherits: an application that
-// a killed daemon was just starting must not keep the next daemon out.
+// Ends the process if the node has a daemon: a second one would take away the first one's message pool. The
+// daemon holds this lock until it ends, and the lock file names its process group. Children do not inherit a
+// record lock. Otherwise an application that a killed daemon was starting could keep out the next daemon.
 void becomeOnlyDaemon()
 {
     char path[PATH_MAX];
@@ -59,7 +59,8 @@ void becomeOnlyDaemon()
     (void)!pwrite(lockFile, &group, sizeof group, 0);
 }
 
-// The start would go on without the file's tags, as a node that is not the one that was meant.
+// Returns why the file cannot be used, or NULL. The start itself would go on without the file's tags, and so
+// start another node than the intended one.
 const char* faultOfEarlyFile(const char* path)
 {
     std::ifstream file(path);
@@ -80,8 +81,8 @@ void tellReady()
     const char* path = getenv("QOX_READY_FILE");
     if (!path)
         return;
-    // The broker's server and the R&D master come up just behind the start, and whoever waits for the node
-    // means them too. Other nodes cannot wait for them: their master may be away.
+    // On the master node, the broker server and the R&D master are ready shortly after the start, so this
+    // waits for them. Other nodes do not wait, because their master may be down.
     for (int ms = 0; ms < 3000 && AaSysComGetIsMasterNode() && !AaConfigTagIsSet(parametersInStepTag); ++ms)
         usleep(1000);
     close(open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
@@ -96,14 +97,14 @@ int main(int argc, char** argv)
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
         return 2;
     }
-    // Left alone, the allocator raises this limit when a large block is freed. From then on each thread's
-    // heap keeps what one snapshot needed.
+    // By default, the allocator raises this limit when a large block is freed. After a snapshot, the threads'
+    // heaps would then keep its memory.
     mallopt(M_MMAP_THRESHOLD, 128 * 1024);
     if (const char* fault = realpath(argv[1], early) ? faultOfEarlyFile(early) : strerror(errno)) {
         fprintf(stderr, "qoxd: early configuration file %s: %s\n", argv[1], fault);
         return 2;
     }
-    if (getpgrp() != getpid()) // the stop signals the whole process group
+    if (getpgrp() != getpid()) // because the stop signals the whole process group
         setsid();
     umask(0002); // the applications' users share the group
     becomeOnlyDaemon();
@@ -113,11 +114,12 @@ int main(int argc, char** argv)
     QoxCePreConfiguration();
     AaStartupCeStartup();
     QoxCePostConfiguration();
-    FormerNode::endCutOffApplications(); // again: one that was just starting its shell had no socket yet
+    FormerNode::endCutOffApplications(); // again, because an application whose shell was starting had no
+                                         // socket yet
     letApplicationsStart(1);
     if (argc == 3)
         AaStartupFromFile(argv[2]);
     tellReady();
     for (;;)
-        pause(); // the process ends by its signals
+        pause(); // a signal ends the process
 }

@@ -1,4 +1,4 @@
-// An application that sends every message back and tells the node where it is reached.
+// An application that sends every message back. A public tag has its address.
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "QoxApplication.h"

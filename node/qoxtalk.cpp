@@ -1,5 +1,5 @@
-// An application that asks an echo once a second and tells how long the answer took: the echo of its own
-// node, or the one whose address (node id, CPID) is given, as in qoxtalk 0x10111702.
+// Sends a message to an echo application once a second and prints how long the answer took. It uses qoxecho
+// on its own node, or the address (node id, CPID) in its argument: qoxtalk 0x10111702
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysTime.h"

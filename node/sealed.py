@@ -1,23 +1,23 @@
 """Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [--apart] [COMMAND...]
 
-BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
+BUILD is the folder of the programs: a build folder, which then also holds the run's files, or an installed one.
 QOX_SETTINGS="TAG=VALUE 0xKEY=VALUE ..." gives the daemons further tags and R&D values to start with.
 QOX_OTHER_BUILD names the folder of the programs for all nodes but the first.
 
-Everything a node touches is its own: mounts, shared memory, network, processes, accounts and homes (of the
-machine's homes and its /data only the folders that the run needs stay in sight). The outer process only waits; the
-inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
-however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
+Nodes have their own mounts, shared memory, network, processes, accounts and homes. Of the machine's homes and /data,
+they see only the folders that the run needs. The outer process only waits. The inner one is the first process in the
+new namespaces and starts the nodes. A pipe between them closes when the outer process ends for any reason, and then the
+nodes stop. When the inner process ends, the kernel kills all processes that are left.
 """
 import contextlib, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
-sys.dont_write_bytecode = True  # it may be installed
+sys.dont_write_bytecode = True  # the folder may be an installed one
 sys.path.insert(0, os.path.dirname(__file__))  # missing with PYTHONSAFEPATH
 import world
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
-# The clock is the one thing that a node shares with the machine, so nothing inside has the right to set it.
+# Nodes share the machine's clock, so their processes get no right to set it.
 NO_CLOCK = ["setpriv", "--bounding-set", "-sys_time", "--inh-caps", "-sys_time"]
 STOP_SECONDS = 10
 MOST_NODES = 15  # their ids are 0x1011 to 0x10F1
@@ -60,7 +60,7 @@ def outside(build, count, command):
         if subprocess.run([*seal, "true"], stderr=subprocess.DEVNULL).returncode:
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces)", file=sys.stderr)
             return 1
-        # Ctrl-C belongs to COMMAND, or to us when there is none; the nodes hear of it through the pipe.
+        # Ctrl-C is for COMMAND. Without a command, it closes the pipe, which stops the nodes.
         # A second signal may come while the first is being handled.
         open_end = [stop_write]
 
@@ -86,7 +86,7 @@ def outside(build, count, command):
 
 
 def tell_init(root, unshare):
-    """Notes the first sealed process as the machine sees it, for the scripts named enter."""
+    """Writes the machine's id of the first sealed process to a file, which the scripts named enter read."""
     for _ in range(1000):
         try:
             child = open(f"/proc/{unshare}/task/{unshare}/children").read().split()
@@ -101,8 +101,8 @@ def tell_init(root, unshare):
 
 # --- inside ------------------------------------------------------------------------------------------------------
 
-# In each network of its own, as a machine's first process sets it. Sockets would hold ten messages for a node that
-# stalls, which the start of one application nearly fills, and ten lines for a system log that everybody waits for.
+# Run in each new network namespace, where the kernel's default is 10 datagrams in a UNIX socket. The start of one
+# application nearly fills such a queue, and a full queue of the system log blocks all processes that write to it.
 LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null || true"
 
 ENTER = """#!/bin/sh
@@ -114,8 +114,8 @@ exec {network} env {environment} "$@"
 
 
 class Children:
-    """The first process of a process namespace has to collect everybody's end, and must be the only one to do so:
-    Popen objects stay in kept, because a forgotten one collects its process itself."""
+    """Collects the exit codes of all processes, as the first process of a process namespace must. Nothing else may collect
+    them. That is why all Popen objects stay in kept: a deleted one would collect its process itself."""
 
     kept = []
 
@@ -160,14 +160,14 @@ def terminate(pid):
 
 
 class Node:
-    children = None  # of all nodes; it is there when their networks are
+    children = None  # shared by all nodes; set after their networks have been made
 
     def __init__(self, build, top, number):
         self.build, self.top, self.number = build, top, number
         self.name = f"node{number}"
         self.root = f"{top}/{self.name}"
         self.log = f"{self.root}/log"
-        self.network = []  # how a command comes into this node's network
+        self.network = []  # the words before a command that run it in this node's network
         for volume in VOLUMES:
             os.makedirs(f"{self.root}/{volume}")
         os.symlink(self.root, f"/run/{self.name}")  # a short name, for the kernel's core pattern
@@ -218,8 +218,8 @@ class Node:
             with contextlib.suppress(FileExistsError), open(f"{self.root}/rom/applications.txt", "x") as file:
                 file.writelines(f"{name};{self.build}/{name};;0;0;\n" for name in applications)
             words.append("/rom/applications.txt")
-        # Its log begins before the logging service runs. The daemon ends its whole process group; applications that
-        # others start can join it.
+        # The log begins before the logging service runs. The daemon gets its own process group, because it ends the
+        # whole group when it stops.
         self.daemon = self.start(["env", f"QOX_EARLY_LOGFILE={self.log}", *words], cwd=self.root,
                                  stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"), stderr=subprocess.STDOUT,
                                  preexec_fn=lambda: os.setpgid(0, 0)).pid
@@ -241,13 +241,13 @@ class Node:
         print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr, flush=True)
 
     def reboot_if_asked(self):
-        """The device library leaves a file where a real board would reset."""
+        """Restarts the node if the device library has made the file "reboot", which stands for a reset of the board."""
         request = f"{self.root}/board/reboot"
         if not os.path.exists(request):
             return
         self.stop()
         self.stopped()
-        with contextlib.suppress(FileNotFoundError):  # it was still starting
+        with contextlib.suppress(FileNotFoundError):  # the node was still starting
             os.unlink(f"{self.root}/ready")
         os.unlink(request)
         self.start_daemon(self.applications)
@@ -306,11 +306,11 @@ def inside(build, top, count, stop_pipe, command):
             try:
                 pid = nodes[0].start(command, restore_signals=True,
                                      preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
-            except OSError as error:  # no program, or in a folder that the node has for itself, as /tmp
+            except OSError as error:  # not a program, or in a folder that the node does not see, such as /tmp
                 return refuse(f"cannot run {command[0]} in the node: {error.strerror}", 126)
             threading.Thread(target=lambda: (os.read(stop_pipe, 1), terminate(pid)), daemon=True).start()
             code = children.wait(pid)
-            for node in nodes:  # SIGKILL is what a test sends
+            for node in nodes:  # tests kill daemons with SIGKILL
                 if (end := children.wait(node.daemon, 0)) not in (None, 0, -signal.SIGKILL):
                     node.print_log(f"ended with {end}")
             return code if code >= 0 else 128 - code

@@ -1,12 +1,12 @@
-"""What a sealed node has instead of the machine's: its "/", /dev, /etc, accounts and homes. Run in its own namespaces."""
+"""Gives a sealed node its own "/", /dev, /etc, accounts and homes. Runs inside the node's namespaces."""
 import ctypes, glob, os, re, shutil, subprocess, sys
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 CRASH_HANDLER = next(filter(os.path.exists, (f"{HERE}/crashHandler.sh", f"{HERE}/../board/crashHandler.sh")))
 
-# The mounts and most files are made in this process: with a program for each, a node cost a second of processor time more.
+# This process makes the mounts and most files itself: starting a program for each took another second of processor time.
 LIBC = ctypes.CDLL(None, use_errno=True)
-BIND, MOVE, UNBINDABLE, PRIVATE = 1 << 12 | 1 << 14, 1 << 13, 1 << 17, 1 << 18  # BIND takes along what is mounted below
+BIND, MOVE, UNBINDABLE, PRIVATE = 1 << 12 | 1 << 14, 1 << 13, 1 << 17, 1 << 18  # BIND includes the mounts below
 
 
 def mount(source, target, flags=0, kind=None, options=None):
@@ -22,7 +22,7 @@ def tmpfs(name, target, mode="755"):
 
 
 def show(entry, place):
-    """Makes the entry appear at a place that need not exist."""
+    """Shows the entry at that place, which is made if it does not exist."""
     if os.path.isdir(entry):
         os.makedirs(place, exist_ok=True)
     else:
@@ -32,7 +32,7 @@ def show(entry, place):
 
 
 def mirror(folder, target, apart):
-    """Shows all that the folder holds in the target. A folder that is named apart becomes the node's own like this one."""
+    """Shows the folder's entries in target, which is the node's own folder. So are its subfolders that apart names."""
     os.makedirs(target, exist_ok=True)
     for entry in os.scandir(folder):
         place = f"{target}/{entry.name}"
@@ -45,11 +45,11 @@ def mirror(folder, target, apart):
 
 
 def own_root(root):
-    """The folder "/" becomes the node's own, with all that the machine has there. A station has a /data and, in /opt/QOX, its
-    crash handler, and its daemon makes a /raml."""
+    """Gives the node its own "/", which shows all entries of the machine's. It also gets what a station has: /data, and the
+    crash handler in /opt/QOX. The daemon can make /raml there."""
     place = os.getcwd()
     tmpfs("qox-root", root)
-    mount("", root, UNBINDABLE)  # else the folder that holds it would take it along
+    mount("", root, UNBINDABLE)  # otherwise, the mount of the folder above would include it
     mirror("/", root, ("/opt", "/opt/QOX"))
     os.makedirs(f"{root}/data", exist_ok=True)
     os.makedirs(f"{root}/opt/QOX", exist_ok=True)
@@ -75,7 +75,7 @@ def own_dev(dev):
 def own_etc(etc, group):
     tmpfs("qox-etc", etc)  # the board and the tests know a sealed node by this name
     subprocess.run(["cp", "-a", "/etc/.", etc], stderr=subprocess.DEVNULL)
-    # Where a node or a test writes, a link would lead back to the machine.
+    # Copies the files behind links: nodes and tests write here, and a link could lead to the machine's file.
     written = [name for name in ("passwd", "shadow", "group", ".pwd.lock", "ssh", "pam.d", "profile.d", "vsftpd.d",
                                  "vsftpd.chroot_list", "keys.d") if os.path.lexists(f"{etc}/{name}")]
     subprocess.run(["rm", "-rf", *written], cwd=etc, check=True)
@@ -112,7 +112,7 @@ def own_world(top, group, in_sight):
     os.mkdir("/run/own/root", 0o700)
     for entry in in_sight:
         show(entry, f"/run/own{entry}")
-    for name in ("btmp", "wtmp", "lastlog"):  # the records of logins, which an sshd writes
+    for name in ("btmp", "wtmp", "lastlog"):  # login records, which sshd writes
         if os.path.isfile(f"/var/log/{name}"):
             os.close(os.open(f"/run/own/{name}", os.O_CREAT, 0o600))
             mount(f"/run/own/{name}", f"/var/log/{name}", BIND)
@@ -123,7 +123,7 @@ def own_world(top, group, in_sight):
 
 
 def needed_in_homes(build, top, command):
-    """The entries of the machine's homes, and of its /data, that hold something of this run. Keys are never among them."""
+    """Returns the entries of the machine's homes and /data that this run needs. .ssh folders are never included."""
     paths = [build, top, HERE, sys.executable, sys.prefix, sys.base_prefix, *os.environ["PATH"].split(":"), *command,
              os.getcwd(), *glob.glob("*")]
     forms = (form(path) for path in paths if os.path.exists(path) for form in (os.path.abspath, os.path.realpath))
@@ -132,7 +132,7 @@ def needed_in_homes(build, top, command):
 
 
 def add_accounts():
-    """A station's users and groups, without a password, in the node's /etc. All other users move into its /home:
+    """Adds a station's users and groups, without passwords, to the node's /etc. All users get a home in the node's /home:
     the account service writes into homes, and those of system users are folders such as /usr/sbin."""
     users, groups = ([line.split(":") for line in open(f"/etc/{name}").read().splitlines() if line.count(":") > 2]
                      for name in ("passwd", "group"))

@@ -25,8 +25,7 @@ public:
 
     int begin()
     {
-        constexpr int synRetries =
-            2; // more would mean longer pauses, in which a peer that returns is unnoticed
+        constexpr int synRetries = 2; // later retries have longer pauses, so a peer's return is noticed late
         setsockopt(socket_, IPPROTO_TCP, TCP_SYNCNT, &synRetries, sizeof synRetries);
         if ((::connect(socket_, remote.generic(), remote.length) == 0 || errno == EINPROGRESS) &&
             watch(EPOLLOUT))
@@ -86,8 +85,8 @@ private:
     }
     int listen(u32 backlog) override
     {
-        // backlog limits the children without a route. The kernel's queue has room for all peers of a
-        // station.
+        // backlog limits the children without a route. The kernel's queue has room for a whole station's
+        // peers.
         if (::listen(socket_, SOMAXCONN) || !watch(EPOLLIN))
             return -errno;
         backlog_ = backlog;
