@@ -1,12 +1,12 @@
 # Sourced by the scripts that need Debian's packages.
-compilers=(g++ cmake ninja-build ccache lld)
-# What the library links, and what a node runs.
+compilers=(g++ cmake ninja-build ccache lld pkg-config)
+# Libraries that the library links, and programs that a node runs.
 needed=(zlib1g-dev liblz4-dev liblzma-dev libminizip-dev libcrypt-dev libssl-dev libcap-dev libcurl4-openssl-dev
         libpcap-dev libsctp-dev
         iproute2 util-linux procps psmisc xz-utils tzdata netcat-openbsd python3)
-# What only the tests run.
-for_tests=(libgtest-dev pkg-config unzip zip openssl curl tcpdump)
-# Real servers that the tests talk to. Installing would start them on the machine, so they are only unpacked.
+# What only the tests need.
+for_tests=(libgtest-dev unzip zip openssl curl tcpdump)
+# Servers and clients for the tests. They are only unpacked, because installing would start the servers.
 peers=(vsftpd tftp-hpa tftpd-hpa openssh-server openssh-sftp-server openssh-client ntpsec rsyslog user-mode-linux)
 
 install_packages() {
@@ -25,7 +25,7 @@ install_packages() {
     DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
 }
 
-# unpack_packages FOLDER PACKAGE...: the packages and those of their libraries that the machine lacks.
+# unpack_packages FOLDER PACKAGE...: unpacks the packages, and the libraries that they need and the machine lacks.
 unpack_packages() {
     local folder=$1 libraries package
     shift
