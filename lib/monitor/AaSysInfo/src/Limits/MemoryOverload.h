@@ -50,8 +50,8 @@ private:
     std::map<std::string, u32> limits_;
     std::map<std::string, u32> shortenedLimits_; // by the names that samples show
     u32 lowWaterMarkPssLimit_ = UINT32_MAX;      // for processes without a limit of their own
-    // The last indication of every living process that has had one. When the process ends, the end of its
-    // overload is published.
+    // The last indication of every living process that has had one. When the process ends, one more
+    // indication is published, with the status "end".
     std::map<i32, SAaSysInfoApplicationOverloadIndMsg> tracked_;
     Publisher publish_;
     u32 nextId_ = 1;
