@@ -98,7 +98,7 @@ std::string defaultFileOf(u32 domain)
     return std::string("/ram/runtime_") + AaSysLogGetLogDomainName(domain) + ".log.xz";
 }
 
-// Returns true if the node does not have the domain.
+// Adds a domain's log to the zip. False if that fails; true if the node does not have the domain.
 bool handleDomainLog(Zip& zip, u32 domain, const std::string& path, u32 size)
 {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domain);

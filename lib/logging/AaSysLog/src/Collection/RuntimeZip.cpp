@@ -16,7 +16,7 @@ constexpr char logicalName[] = "runtime.zip";
 
 void restoreFrozenInput()
 {
-    if (!aaSyslogShared()) // the node has stopped, and keeps the service lock
+    if (!aaSyslogShared()) // after the node's stop, the service lock stays locked
         return;
     const ServiceLock lock;
     if (CSyslogService& service = aaSyslogService(); service.filter->frozenInputLevel != 0)

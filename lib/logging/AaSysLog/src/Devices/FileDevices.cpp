@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 xzBuffer = 0x100000;
 
-// write takes one line and returns whether it is in the file.
+// Passes each line to write, which returns whether the line is in the file.
 template <class Write>
 EWriteResult writeLines(const char* className, const char* data, u32 length, u32& size, u32 maximumSize,
                         Write&& write)

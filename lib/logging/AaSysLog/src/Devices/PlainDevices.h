@@ -22,7 +22,7 @@ public:
     EWriteResult write(const char* data, u32 length) override;
     const IpAddr& getAddress() const { return address_; }
     u32 getPort() const { return port_; }
-    bool leadsToReceiverOf(const sockaddr_in6& node) const; // a node must not get its own lines back
+    bool leadsToReceiverOf(const sockaddr_in6& node) const; // true if its receiver gets these packets
 
 protected:
     DeviceUdp(Unnamed, const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);

@@ -1,4 +1,4 @@
-// Steps that all log file code shares. Paths are volume paths. Failure prints begin with caller.
+// Functions for all code that handles log files. Paths are volume paths. Failure prints begin with caller.
 #pragma once
 #include "AaFile.h"
 #include "AaZip.h"

@@ -36,8 +36,8 @@ HistorySizes workable(HistorySizes sizes)
 
 bool CSysLogCompression_IsCompressionEnabled()
 {
-    // Not a function-local static: tag observers also call this, and with the tag lock held they would wait
-    // for the thread that initialises it.
+    // An atomic, and not a static that the first call initialises: tag observers also call this. With the tag
+    // lock held, they would wait for that first call.
     static std::atomic<std::optional<bool>> isTagSet;
     if (AaConfigRadGetValue(radCompressionDisable) != 0)
         return false;

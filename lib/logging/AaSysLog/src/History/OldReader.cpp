@@ -14,7 +14,7 @@ std::vector<ListedFile> filesOfDomain(const std::string& folder, const std::stri
 {
     const std::string stem = "runtime_" + domainName;
     std::vector<ListedFile> files = listFiles(folder, stem);
-    std::erase_if(files, [&](const ListedFile& file) { // not the files of a domain with a longer name
+    std::erase_if(files, [&](const ListedFile& file) { // files of domains with longer names
         const std::string rest = file.name.substr(stem.size());
         return rest != ".bin" && rest != historySuffix && rest != compressionBufferSufix &&
                !(rest.starts_with("_CC_") && rest.ends_with(".lz4"));

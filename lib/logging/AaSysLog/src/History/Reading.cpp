@@ -67,7 +67,7 @@ u32 CSysLogCompression_GetCompressQuota(u32 domain)
         return history->cursor.quota();
     }
     u32 size = 0;
-    if (aaSyslogShared()) { // the node has stopped, and keeps the service lock
+    if (aaSyslogShared()) { // after the node's stop, the service lock stays locked
         const ServiceLock lock;
         size = u32(aaSyslogHistoryBytes(domain).size());
     }

@@ -73,7 +73,7 @@ public:
     LineWriter& thread(u32 id) { return hexadecimal(id, "0123456789ABCDEF", 1); }
     LineWriter& severity(u32 value) { return add(aaSyslogSeverityName(value), 3).add('/'); }
 
-    // Ends the line in the three bytes after the limit. With marked, a cut line ends in ".^.".
+    // Ends the line in the three bytes after the limit. If marked is set, a cut line ends in ".^.".
     u32 end(bool marked)
     {
         if (cut_ && marked)
