@@ -13,3 +13,7 @@ struct Reading {
 constexpr TAaSysComCpid counterCpid = 0x700;
 constexpr TAaSysComMsgId countRequest = 0x3001;  // no payload
 constexpr TAaSysComMsgId countResponse = 0x3002; // u32: the requests so far
+
+// Sent by the main thread of pool.cpp, answered by its workers.
+constexpr TAaSysComMsgId sumRequest = 0x3004;  // bytes
+constexpr TAaSysComMsgId sumResponse = 0x3005; // u32: their sum

@@ -1,5 +1,6 @@
 """The applications of examples/ on two nodes. care_test.py has worker.cpp, route_files_test.py the route file."""
 import os, re, subprocess, sys, unittest
+from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, log, run, wait_for
@@ -33,6 +34,22 @@ class Examples(unittest.TestCase):
         self.assertEqual("2 requests\r\n", ask("counter@counter"))
         self.assertEqual({"counter.txt": b"2 requests\n"}, snapshot("counter.txt"))
         self.assertTrue(wait_for(lambda: "DBG/DEMO/Counter, request 2" in log()))
+
+    def test_the_pool_adds_up_every_job(self):
+        self.assertEqual([f"sum {n}000000" for n in range(1, 10)], sorted(output("pool").splitlines()))
+
+    def test_only_a_signed_package_is_unpacked(self):
+        page = (Path(__file__).parent.parent / "lib/files/AaFileVerification/README.md").read_text()
+        ram, packages = Path(os.environ["QOX_NODE"], "ram"), Path(OTHER).parent / "ram"
+        (packages / "hello").write_text("hello")
+        os.makedirs("/etc/keys.d", exist_ok=True)
+        output("tar", "czf", "/etc/keys.d/release.tgz", "-C", packages, "hello")
+        output("sh", "-ec", "\n".join(re.findall("^    (.*)", page[page.index("    mkdir"):], re.M)) + f"\ncp release.* {packages}")
+        self.assertEqual("/ram/release.tgz is unpacked\n", output("fetch", "0x1021", "/ram/release.tgz"))
+        self.assertEqual("hello", (ram / "package/hello").read_text())
+        with open(packages / "release.tgz", "ab") as package:
+            package.write(b"more")
+        self.assertEqual("/ram/release.tgz has no valid signature\n", output("fetch", "0x1021", "/ram/release.tgz"))
 
 
 run(nodes=2)
