@@ -1,4 +1,4 @@
-// What these applications send each other.
+// The messages between these applications.
 #pragma once
 #include "AaSysCom.h"
 
@@ -9,10 +9,10 @@ struct Reading {
     u32 milliCelsius;
 };
 
-// Asked by client.cpp, answered by counter.cpp at the same address on every node.
+// Sent by client.cpp, answered by counter.cpp, which has the same address on every node.
 constexpr TAaSysComCpid counterCpid = 0x700;
 constexpr TAaSysComMsgId countRequest = 0x3001;  // no payload
-constexpr TAaSysComMsgId countResponse = 0x3002; // u32: the requests so far
+constexpr TAaSysComMsgId countResponse = 0x3002; // u32: number of requests so far
 
 // Sent by the main thread of pool.cpp, answered by its workers.
 constexpr TAaSysComMsgId sumRequest = 0x3004;  // bytes

@@ -1,4 +1,4 @@
-// Asks counter.cpp on its own node, or on another one: client 0x1021
+// Sends a request to counter.cpp on its own node, or on another one: client 0x1021
 #include "Messages.h"
 #include "QoxApplication.h"
 
@@ -16,7 +16,7 @@ int main(int argc, char** argv)
     if (message)
         printf("%u requests\n", *static_cast<const u32*>(AaSysComMsgGetPayload(message)));
     else
-        puts("no answer"); // "dropped -c" in the node's shell tells why
+        puts("no answer"); // "dropped -c" in the node's shell says why
     AaSysComMsgDestroy(&message);
     qoxApplicationStop();
 }

@@ -1,6 +1,5 @@
-// Counts the requests of client.cpp, also over restarts. It shows how a service is set up: an address that
-// others know, a persistent tag, a log of its own, a switch for its debug prints, a shell command and a file
-// in snapshots.
+// Counts the requests of client.cpp, also over restarts. It shows how to set up a service: a fixed address, a
+// persistent tag, its own log, a switch for its debug prints, a shell command and a file in snapshots.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaFile.h"
@@ -16,7 +15,7 @@ constexpr u32 debugPrints = radDomain << 16; // rad -nw DEMO/Counter 1@counter
 
 static u32 requests()
 {
-    u32 count = 0; // stays when the tag was never set
+    u32 count = 0; // stays 0 if the tag was never set
     AaConfigTagGetU32(tag, &count);
     return count;
 }
@@ -46,7 +45,7 @@ static int storeFile(const char*, const void*)
     if (!stream)
         return AATRBL_CB_FAILED;
     AaFileWrite(text, 1, size_t(length), stream);
-    return AaFileClose(stream) ? AATRBL_CB_FAILED : AATRBL_CB_OK; // tells also of a write that failed
+    return AaFileClose(stream) ? AATRBL_CB_FAILED : AATRBL_CB_OK; // also fails if the write failed
 }
 
 static int deleteFile(const char*, const void*)
@@ -81,7 +80,7 @@ int main()
 
     for (;;) { // until a SIGTERM, which stops the services and ends the process
         void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (AaSysComMsgGetId(message) == countRequest) // anybody can send anything
+        if (AaSysComMsgGetId(message) == countRequest) // any process can send any message
             answer(message);
         AaSysComMsgDestroy(&message);
     }

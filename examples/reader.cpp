@@ -1,4 +1,4 @@
-// Prints five readings of sensor.cpp, on whatever node that runs.
+// Prints five readings of sensor.cpp, which may run on any node.
 #include "AaSysMb.h"
 #include "Messages.h"
 #include "QoxApplication.h"

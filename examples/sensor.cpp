@@ -1,4 +1,4 @@
-// Publishes a reading every second for all nodes. Who subscribes later gets the last one at once.
+// Publishes a reading every second for all nodes. A new subscriber gets the last one at once.
 #include "AaSysMb.h"
 #include "Messages.h"
 #include "QoxApplication.h"

@@ -1,5 +1,4 @@
-// Works in a thread of its own, under supervision, and crashes after some seconds: worker [SECONDS]
-// applications.txt lets the daemon start it.
+// Works in a second thread while its main thread is supervised. Crashes after some seconds: worker [SECONDS]
 #include "AaConfigTag.h"
 #include "AaSysLog.h"
 #include "AaSysTimer.h"
@@ -35,7 +34,7 @@ int main(int argc, char** argv)
     AaSysComMsgSetSender(message, own);
     AaSysTimermCreate(&timer, 1000000, 1000000, message); // every second
 
-    AaProEuSupervisionRegister(3000000);        // twice 3 s without a ping, and the process is aborted
+    AaProEuSupervisionRegister(3000000);        // after 6 s without a ping, the process is aborted
     AaConfigTagPublicSetU32("worker.ready", 1); // the next application may start
 
     for (int ticks = 0;;) {
@@ -45,7 +44,7 @@ int main(int argc, char** argv)
             AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "tick %d, %u pieces of work", ++ticks,
                           work.done.load());
             if (ticks == seconds)
-                abort(); // the log tells where
+                abort(); // the log shows where
         }
         AaSysComMsgDestroy(&message);
     }
