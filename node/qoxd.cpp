@@ -114,8 +114,7 @@ int main(int argc, char** argv)
     QoxCePreConfiguration();
     AaStartupCeStartup();
     QoxCePostConfiguration();
-    FormerNode::endCutOffApplications(); // again, because an application whose shell was starting had no
-                                         // socket yet
+    FormerNode::endCutOffApplications(); // again: some may have had no socket before
     letApplicationsStart(1);
     if (argc == 3)
         AaStartupFromFile(argv[2]);
