@@ -33,22 +33,36 @@ AA_RTOS_READS_BEHIND_PAYLOAD void clearCharge(Message& message)
     message.home %= payloadBit;
 }
 
+// Assigns an account to the node. False when another node needs it: messages wait there, or it was used
+// within the last minute. A message that is charged to the former node at the same time still returns its
+// charge.
+bool takeOver(Account& account, u32 node)
+{
+    u32 owner = account.owner;
+    const i32 bytes = account.bytes, payloads = account.payloads;
+    if (owner != 0 && owner != node && (bytes > 0 || account.tookWithin(60 * aaSecond)))
+        return false;
+    if (owner == node || !account.owner.compare_exchange_strong(owner, node))
+        return owner == node; // by another thread
+    account.bytes -= bytes;   // killed processes may have left it too low
+    account.payloads -= payloads;
+    account.since = aaNow();
+    return true;
+}
+
 } // namespace
 
 Account& accountOf(u16 node)
 {
-    constexpr u32 count = accountCount - 1, owner = 1 << 16;
-    for (u32 i = 0; i < count; ++i) {
-        Account& account = rtos_accounts[1 + (node + i) % count];
-        u32 found = account.owner.load(std::memory_order_relaxed);
-        if (found == 0 && account.owner.compare_exchange_strong(found, owner | node)) {
-            account.since = aaNow();
-            return account;
-        }
-        if (found == (owner | node))
-            return account;
-    }
-    return rtos_accounts[1 + node % count]; // of more nodes than that, some share one
+    constexpr u32 count = accountCount - 1, named = 1 << 16;
+    const auto place = [node](u32 i) -> Account& { return rtos_accounts[1 + (node + i) % count]; };
+    for (u32 i = 0, owner; i < count && (owner = place(i).owner.load(std::memory_order_relaxed)) != 0; ++i)
+        if (owner == (named | node)) [[likely]]
+            return place(i);
+    for (u32 i = 0; i < count; ++i)
+        if (takeOver(place(i), named | node))
+            return place(i);
+    return place(0); // more nodes than accounts: some share one
 }
 
 bool isChargedTo(const void* message, const Account& account)

@@ -239,6 +239,22 @@ TEST_F(Router, AMessageCountsForTheNodeThatItIsSentToAndForNoneOnceItStaysHere)
     EXPECT_TRUE(AaMessage::receive(0));
 }
 
+TEST_F(Router, NewNodesTakeTheAccountsOfThoseThatCameOnce)
+{
+    const AaMessage waits = AaMessage::create(0x2001, 300, address());
+    AaRtos::Account& busy = AaRtos::accountOf(1);
+    AaRtos::charge(waits.get(), busy);
+    busy.since = 0;
+    for (u16 node = 2; node < 2000; ++node) {
+        AaRtos::Account& account = AaRtos::accountOf(node);
+        ASSERT_EQ(u16(account.owner), node);
+        ASSERT_EQ(account.bytes, 0);
+        account.bytes = -512; // as a killed process may leave it
+        account.since = 0;
+    }
+    EXPECT_EQ(&AaRtos::accountOf(1), &busy);
+}
+
 TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
 {
     const u32 self = address();
