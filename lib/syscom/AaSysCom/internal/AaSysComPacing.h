@@ -14,10 +14,11 @@ bool aaSysComIsLate();
 // The calling thread has shown that it lives. 0: it is not supervised.
 void aaSysComShownAlive(u64 interval);
 
-// False for an EU of this node that leaves too much unread: then what it is to be told is kept back or left
-// out. Unread messages, each taken to be as long as the next one, may take a sixteenth of the pool, and less
-// the less of it is free: a quarter of that when half is free, a sixteenth of that when a quarter is. So
-// readers that are stuck cannot fill the pool together. An EU that has read everything gets the next message.
+// False for an EU of this node that leaves too much unread. The caller then keeps back or leaves out what it
+// would send. Unread messages may take a sixteenth of the pool, and less when less of it is free: a quarter
+// of that when half is free, a sixteenth of that when a quarter is. So readers that are stuck cannot fill the
+// pool together. Each unread message counts as long as the next one, but while less than a sixteenth of the
+// pool is in use, the unread ones cannot be too much. An EU that has read everything gets the next message.
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256);
 // For calls that send on their caller's behalf, before they take a lock: waits while the EU that reads what
 // they send does not keep up. So applications that call faster than it reads leave room in the pool.

@@ -63,17 +63,15 @@ void aaSysComShownAlive(u64 interval)
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
 {
-    const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver);
-    if (unread == 0)
-        return AaRtos::poolHasFree(4 * next);
-    // free * free / total / 16 >= bytes, without adding up what is free
-    const double bytes = double((unread + 1) * next), total = std::max(IPC_msgPoolTotalSizeGet(), 0);
-    return AaRtos::poolHasFree(u64(4 * std::sqrt(bytes * total)));
+    const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver) * next;
+    const u64 total = u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    // free * free / total / 16 >= unread, without adding up what is free
+    const double needed = 4 * std::sqrt(double(unread) * double(total));
+    return AaRtos::poolHasFree(4 * next + u64(needed)) || AaRtos::poolHasFree(total - total / 16);
 }
 
 void aaSysComPaceCaller(TAaSysComSicad reader)
 {
-    if (!aaSysComKeepsUp(reader))
-        for (u32 ms = aaSysComPatienceMs(); ms != 0 && !aaSysComKeepsUp(reader); --ms)
-            usleep(1000);
+    for (u32 ms = 0; !aaSysComKeepsUp(reader) && ms < aaSysComPatienceMs(); ++ms)
+        usleep(1000);
 }
