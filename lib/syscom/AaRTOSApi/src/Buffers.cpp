@@ -62,8 +62,8 @@ void reportExhaustion()
                               __FILE_NAME__, __LINE__);
 }
 
-// A new buffer, on its owner's list. Before the pool counts as exhausted, what dead processes left is
-// collected, and others get a second to read what they were sent.
+// Returns a new buffer on its owner's list. While the pool is full, it frees what dead processes left and
+// then waits up to a second for other threads to read their messages. So call it with no node-wide lock held.
 Message* newMessage(u32 size, u16 id, bool clean)
 {
     u32 rtosId = thisThread.rtosId;

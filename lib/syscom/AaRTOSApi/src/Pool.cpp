@@ -239,12 +239,10 @@ Message* takeFromPool(const NewMessage& start)
         if (Message* block = takeFromShelf(shelf, orderOf(start.header), start); block != nullptr)
             return block;
     }
-    for (int attempts = 8;; --attempts) { // others take and release meanwhile
-        Message* block = takeFromZone(start);
-        if (block != nullptr || attempts == 0)
-            return block;
-        gatherPool();
-    }
+    if (Message* block = takeFromZone(start); block != nullptr)
+        return block;
+    gatherPool();
+    return takeFromZone(start);
 }
 
 void giveToPool(Message* message)
