@@ -21,8 +21,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-/* Opens standard descriptors that are closed. Otherwise the next opened files would get the process's output.
- */
+/* Opens closed standard descriptors. Otherwise the next opened files would get the process's output. */
 static inline void qoxOpenStandardDescriptors(void)
 {
     int file;
@@ -40,9 +39,8 @@ static inline void qoxDaemonLockPath(char* path, size_t size)
              AaGpuHelpersSharedObjectGetCeName());
 }
 
-/* Whether the daemon has ended. An application must not start then, although the node's shared memory is
-   still there. Waits while a daemon starts, and up to two seconds for one that is started at the same time.
- */
+/* Whether the daemon has ended. Its shared memory stays, but an application must not start on it. Waits while a
+   daemon starts, and up to two seconds for one that is started at the same time. */
 static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
@@ -59,8 +57,7 @@ static inline bool qoxDaemonHasEnded(void)
                 return false; /* the library reports the reason */
             continue;
         }
-        if (fstat(file, &info) != 0 ||
-            (info.st_uid != 0 && info.st_uid != geteuid())) { /* not the file of a daemon */
+        if (fstat(file, &info) != 0 || (info.st_uid != 0 && info.st_uid != geteuid())) { /* not a daemon's */
             close(file);
             return false;
         }

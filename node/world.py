@@ -32,7 +32,7 @@ def show(entry, place):
 
 
 def mirror(folder, target, apart):
-    """Shows the folder's entries in target, which is the node's own folder. So are its subfolders that apart names."""
+    """Makes target a folder of the node that shows the folder's entries. Subfolders in apart are treated in the same way."""
     os.makedirs(target, exist_ok=True)
     for entry in os.scandir(folder):
         place = f"{target}/{entry.name}"
