@@ -39,8 +39,8 @@ static inline void qoxDaemonLockPath(char* path, size_t size)
              AaGpuHelpersSharedObjectGetCeName());
 }
 
-/* Whether the daemon has ended. Its shared memory stays, but an application must not start on it. Waits while a
-   daemon starts, and up to two seconds for one that is started at the same time. */
+/* Whether the daemon has ended. Its shared memory stays, but an application must not start on it. Waits while
+   a daemon starts, and up to two seconds for one that is started at the same time. */
 static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
