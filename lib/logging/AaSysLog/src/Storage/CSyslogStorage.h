@@ -135,7 +135,7 @@ public:
     SyslogTaker(const SyslogTaker&) = delete;
     SyslogTaker& operator=(const SyslogTaker&) = delete;
 
-    const void* peek(u32* size); // the oldest object, NULL when there is none
+    const void* peek(u32* size);       // the oldest object, NULL when there is none
     bool peek(SyslogObjectView& view); // its parts; removes damaged objects, and returns false at the end
     void remove();                     // removes the object that peek returned
 
