@@ -235,13 +235,11 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
 
 u32 AaMbLocalBroker::tellMissed()
 {
-    constexpr u32 pauseUs = 10'000, amplePercent = 25;
+    constexpr u32 pauseUs = 10'000;
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
         const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
-            return AaRtos::poolHasRoom(0, nextSize) &&
-                   (aaSysComKeepsUp(subscriber, u32(nextSize)) ||
-                    AaSysComGetIpcMessagePoolUsage() < amplePercent);
+            return AaRtos::poolHasRoom(0, nextSize) && aaSysComKeepsUp(subscriber, u32(nextSize));
         };
         if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them: it is quick
             ++i;
