@@ -54,7 +54,8 @@ class Stop(unittest.TestCase):
         self.assertEqual([([], 0)] * len(applications), [application.end() for application in applications])
 
     def test_ordinary_programs_end_as_they_are_written(self):
-        works = "receives", "catches", "joins", "awaits", "writes", "is interrupted", "serves", "sleeps", "computes"
+        works = ("receives", "catches", "cleans up", "joins", "awaits", "writes", "is interrupted", "serves", "sleeps",
+                 "computes")
         expected = {"stops": (["saved"], 7), "polls": (["saved"], 7), "receives": (["saved"], 7), "works": ([], 0)}
         for main, end in expected.items():
             applications = {work: Application("ordinary", work, main) for work in works}

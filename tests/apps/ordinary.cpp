@@ -1,4 +1,9 @@
 // An ordinary C++ program, whatever it is doing when it has to stop: ordinary WORK MAIN
+#pragma push_macro("__EXCEPTIONS")
+#undef __EXCEPTIONS // pthread_cleanup_push as in a C program
+#include <pthread.h>
+#pragma pop_macro("__EXCEPTIONS")
+
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -46,9 +51,19 @@ const std::map<std::string, std::function<void()>> works{
     {"catches",
      [] {
          try {
-             receive();
-         } catch (...) {
+             throw 1;
+         } catch (int) {
+             try {
+                 receive();
+             } catch (...) {
+             }
          }
+     }},
+    {"cleans up",
+     [] {
+         pthread_cleanup_push([](void*) {}, nullptr);
+         receive();
+         pthread_cleanup_pop(0);
      }},
     {"joins",
      [] {

@@ -69,8 +69,9 @@ void measure(const sigset_t& go)
 void beSupervised(std::string_view mode)
 {
     constexpr u32 intervalUs = 1500000; // the service makes 2 s of it
-    u32 result = mode == "critical" ? AaProEuSupervisionRegisterCritical(intervalUs)
-                                    : AaProEuSupervisionRegister(intervalUs);
+    const bool critical = mode == "critical" || mode == "ended";
+    u32 result =
+        critical ? AaProEuSupervisionRegisterCritical(intervalUs) : AaProEuSupervisionRegister(intervalUs);
     if (mode == "twice")
         result |= AaProEuSupervisionRegister(intervalUs) | AaProEuSupervisionUnregister();
     printf("registered %u\n", result);

@@ -2,6 +2,7 @@
 #include "AaClock.h"
 #include "AaProPrint.h"
 #include "AaReport.h"
+#include "AaStartup.h"
 #include "AaSysComAsk.h"
 #include "AaSysComPacing.h"
 #include "Messages.h"
@@ -166,8 +167,8 @@ u32 AaProEuSupervisionUnregister(void)
     return 0;
 }
 
-// A stop that ends supervised EUs is no fault, unless the node goes on without one that is critical. The
-// node's state stays readable until the process ends: other EUs may still run.
+// A stop that ends supervised EUs is no fault, unless a signal takes a critical one from a node that goes on.
+// The node's state stays readable until the process ends: other EUs may still run.
 void AaProSupervisionExitEe()
 {
     std::map<TAaProEuId, u32> eus;
@@ -175,7 +176,8 @@ void AaProSupervisionExitEe()
         AaMutexLock held(ownEus().lock);
         eus.swap(ownEus().criticalities);
     }
+    const bool isMissed = AaStartupGetEeShutdownSignalTriggered() && !AaProCeShutdownInProgressGet();
     for (const auto& [id, criticality] : eus)
-        if (criticality != critical || AaProCeShutdownInProgressGet())
+        if (criticality != critical || !isMissed)
             AaMessage::with(AAPRO_SUPERVISION_UNREG_REQ_MSG, id, service()).send(nobody());
 }

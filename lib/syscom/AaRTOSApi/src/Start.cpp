@@ -20,7 +20,6 @@
 #include <fcntl.h>
 #include <new>
 #include <unistd.h>
-#include <unwind.h>
 
 namespace AaRtos {
 
@@ -232,24 +231,6 @@ void endThreads()
         rtos_core->eus[thisThread.rtosId].zombie = 1;
 }
 
-_Unwind_Reason_Code unwindOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*,
-                             _Unwind_Context*, void*)
-{
-    if (actions & _UA_END_OF_STACK)
-        pthread_exit(nullptr);
-    return _URC_NO_REASON;
-}
-
-// Like pthread_exit(), which aborts the process at the end of a catch (...) that does not rethrow. This one
-// comes here again then, and goes on from there.
-void unwindThread(_Unwind_Reason_Code = _URC_NO_REASON, _Unwind_Exception* = nullptr)
-{
-    static thread_local _Unwind_Exception exception;
-    exception = {};
-    exception.exception_cleanup = unwindThread;
-    _Unwind_ForcedUnwind(&exception, unwindOn, nullptr);
-}
-
 } // namespace
 
 namespace AaRtos {
@@ -292,7 +273,6 @@ void endThread()
 {
     awaitExit();
     thisThread.isEnding = true;
-    unwindThread();
     pthread_exit(nullptr);
 }
 
