@@ -336,7 +336,8 @@ class Tar(FileTest):
     def test_a_backup_returns_through_a_link_to_another_volume(self):
         put("/ffs/config/x", b"saved")
         native("/ram/base").mkdir()
-        native("/ram/base/config").symlink_to(native("/ffs/config"))
+        native("/ram/link").symlink_to("../../ffs/config")
+        native("/ram/link").rename(native("/ram/base/config"))
         self.assertEqual(0, self.files.tarItems("/ffs/t", "/ram/base", "/ram/base/config/x"))
         put("/ffs/config/x", b"changed")
         self.assertEqual((0, b"saved"), (self.files.AaFileTarExtract("/ffs/t", "/ram/base"), get("/ffs/config/x")))
@@ -346,7 +347,9 @@ class Tar(FileTest):
             member.type, member.linkname = tarfile.SYMTYPE, str(native("/ffs/config"))
             tar.addfile(member)
         put("/ffs/config/x", b"changed")
-        self.assertEqual((0, -1), (self.files.AaFileTarExtract("/ffs/link", "/ram/base"), self.files.AaFileTarExtract("/ffs/t", "/ram/base")))
+        self.assertEqual((0, 0), (self.files.AaFileTarExtract("/ffs/link", "/ram/base"), self.files.AaFileCopyDirExt("/ram/base", "/ram/copy")))
+        for folder in "/ram/base", "/ram/copy":
+            self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", folder))
         self.assertEqual(b"changed", get("/ffs/config/x"))  # an archive's link is no way out for the next
 
     def test_another_tar_unpacks_where_no_link_is(self):

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -33,44 +32,39 @@ std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) con
     return errno == ENOENT || errno == ENOTDIR || errno == EINVAL ? std::optional("") : std::nullopt;
 }
 
-// tar gives a link the time of its member, which is not the time of the link's last change.
-static bool cameWithArchive(const std::string& link)
+static constexpr timespec timeOfArchives[] = {{170, 0}, {170, 0}};
+
+bool aaFileCameWithArchive(const std::string& link)
 {
     struct stat status;
-    return lstat(link.c_str(), &status) != 0 || status.st_mtim.tv_sec != status.st_ctim.tv_sec ||
-           status.st_mtim.tv_nsec != status.st_ctim.tv_nsec;
+    return lstat(link.c_str(), &status) != 0 || status.st_mtim.tv_sec == timeOfArchives[1].tv_sec;
 }
 
-// The folder on a plain volume that a link leads to without further links, with a "/" at its end; else empty.
-static std::string volumeFolder(const std::string& target)
+void aaFileMarkAsArchives(const std::string& link)
 {
-    const std::string folder = target.ends_with('/') ? target : target + '/', real = canonical(target);
-    for (SAaFileMountPath* volume : aaFileStdioMountPaths) {
+    utimensat(AT_FDCWD, link.c_str(), timeOfArchives, AT_SYMLINK_NOFOLLOW);
+}
+
+static bool isOnPlainVolume(const std::string& place)
+{
+    return std::ranges::any_of(aaFileStdioMountPaths, [&](SAaFileMountPath* volume) {
         char mount[AAFILE_MOUNT_PATH_SIZE] = "";
         if (volume)
             aaFileMountPathRead(*volume, mount);
-        if (*mount && folder.starts_with(mount) && real == canonical(mount) + folder.substr(strlen(mount)))
-            return real;
-    }
-    return {};
+        const std::string folder = canonical(mount);
+        return !folder.empty() && place.starts_with(folder);
+    });
 }
 
-bool AaFileEnclosure::isInside(const std::string& place) const
-{
-    return !folder_.empty() &&
-           (place.starts_with(folder_) || std::ranges::any_of(linkedFolders_, [&](const std::string& folder) {
-                return place.starts_with(folder);
-            }));
-}
-
-// With a "/" at its end. Empty when the links lead nowhere, or it is uncertain where.
-std::string AaFileEnclosure::resolve(std::string path)
+// With a "/" at its end. Empty when the links lead nowhere or out, or it is uncertain where.
+std::string AaFileEnclosure::resolve(std::string path) const
 {
     static constexpr u32 mostSteps = 256; // an archive may have very many paths that cost much time
     std::string place = folder_;
+    bool isLedByArchive = false;
     size_t at = 0;
     for (u32 steps = 0; at < path.size(); ++steps) {
-        if (steps == mostSteps)
+        if (steps == mostSteps || folder_.empty())
             return {};
         const size_t end = std::min(path.find('/', at), path.size());
         const std::string step = path.substr(at, end - at);
@@ -88,19 +82,17 @@ std::string AaFileEnclosure::resolve(std::string path)
             place += step + '/';
             continue;
         }
-        if (!added_.contains(place + step) && !cameWithArchive(place + step))
-            if (const std::string folder = volumeFolder(*target); !folder.empty())
-                linkedFolders_.insert(folder);
+        isLedByArchive |= added_.contains(place + step) || aaFileCameWithArchive(place + step);
         if (target->starts_with('/'))
             place = '/';
         path = *target + '/' + path.substr(std::min(at, path.size()));
         at = 0;
     }
-    return place;
+    return place.starts_with(folder_) || (!isLedByArchive && isOnPlainVolume(place)) ? place : "";
 }
 
-// Where an entry lies that replaces a link of its name. Empty for a name that climbs.
-std::string AaFileEnclosure::placeOf(const std::string& member)
+// Where an entry lies that replaces a link of its name. Empty when that is outside.
+std::string AaFileEnclosure::placeOf(const std::string& member) const
 {
     if (('/' + member + '/').find("/../") != member.npos)
         return {};
@@ -136,11 +128,11 @@ bool AaFileEnclosure::add(const std::string& member, const std::optional<std::st
         added_[place] = isCertain ? std::optional(target.value_or("")) : std::nullopt;
         size_ += sizeof *added_.begin() + place.size() + target.value_or("").size();
     }
-    return isInside(place) && size_ < mostMemory;
+    return !place.empty() && size_ < mostMemory;
 }
 
 bool AaFileEnclosure::addName(const std::string& member, const std::string& entry)
 {
     const std::string place = placeOf(entry);
-    return isInside(place) && add(member, linkAt(place).value_or(""));
+    return !place.empty() && add(member, linkAt(place).value_or(""));
 }

@@ -28,7 +28,7 @@ struct Extraction {
     unzFile archive;
     const char* archivePath;
     const char* directory;
-    AaFileEnclosure& enclosure; // up to the directory's last "/"
+    const AaFileEnclosure& enclosure; // up to the directory's last "/"
 
     bool copyMember(const char* path, SAaFileStream* file) const;
     Outcome store(const char* name, size_t nameLength) const;
@@ -155,7 +155,7 @@ i32 AaZipContainerExtract(const char* archivePath, const char* directory)
     const std::string_view folder(directory, std::string_view(directory).rfind('/') + 1);
     const AaFileText nativeFolder(AaFileGetAbsPath(std::string(folder).c_str()));
     const AaFileUnpacking alone(nativeFolder ? nativeFolder.get() : "");
-    AaFileEnclosure enclosure(nativeFolder ? nativeFolder.get() : "");
+    const AaFileEnclosure enclosure(nativeFolder ? nativeFolder.get() : "");
     const bool good = Extraction{archive, archivePath, directory, enclosure}.extractAll();
     if (unzClose(archive)) {
         print.wrn("%s: OUT FAILED in unzClose srcFile=%s", function, archivePath);

@@ -1,6 +1,7 @@
 #include "Entry.h"
 #include "AaDescriptor.h"
 #include "AaFileCopy.h"
+#include "AaFileEnclosure.h"
 #include "AaFileVolumes.h"
 #include "AaFileWriteLock.h"
 #include "AaFilePrint.h"
@@ -99,8 +100,11 @@ EAaFileRet copyLink(const char* function, const char* source, const char* destin
         }
         print.inf("%s(): removed a pre-existing symlink \"%s\".", function, destination);
     }
-    if (symlink(target.c_str(), destination) == 0)
+    if (symlink(target.c_str(), destination) == 0) {
+        if (aaFileCameWithArchive(source))
+            aaFileMarkAsArchives(destination);
         return EAaFileRet_Ok;
+    }
     failed("create symbolic link", destination);
     return EAaFileRet_Error;
 }

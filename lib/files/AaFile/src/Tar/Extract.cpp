@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/capability.h>
+#include <set>
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -66,16 +67,22 @@ std::string takeName(std::string_view& line)
     return name;
 }
 
-// Whether a link may lead out of the folder.
-bool hasWayOut(const std::string& folder)
+using Link = std::pair<std::string, std::string>; // place and target
+
+// Calls take for each link in the folder. Returns whether one may lead out of it.
+bool visitLinks(const std::string& folder, std::filesystem::directory_options options, auto take)
 {
     if (folder == "/")
         return false;
     std::error_code unread, gone;
-    std::filesystem::recursive_directory_iterator entry(folder, unread);
-    while (entry != end(entry) && !entry->is_symlink(gone))
-        entry.increment(unread);
-    return unread || entry != end(entry);
+    bool hasLink = false;
+    std::filesystem::recursive_directory_iterator entry(folder, options, unread);
+    for (; !unread && entry != end(entry); entry.increment(unread))
+        if (entry->is_symlink(gone)) {
+            hasLink = true;
+            take(Link(entry->path(), read_symlink(entry->path(), gone)));
+        }
+    return unread || hasLink;
 }
 
 // Whether every member would lie in the folder, with all links resolved.
@@ -117,12 +124,23 @@ bool unpack(const char* function, const std::string& archive, int input, u32 off
     TarCommand command{
         function, {"tar", gzip ? "-xzf" : "-xf", archive, "-C", folder}, input, nullptr, alone.descriptor()};
     const auto isAtOffset = [&] { return input < 0 || lseek(input, offset, SEEK_SET) == off_t(offset); };
-    if (hasWayOut(folder)) {
+    using enum std::filesystem::directory_options;
+    std::set<Link> own; // made on the node
+    const auto note = [&](const Link& link) {
+        if (!aaFileCameWithArchive(link.first))
+            own.insert(link);
+    };
+    if (visitLinks(folder, none, note)) {
         if (!isAtOffset() || !staysInside(archive.c_str(), input, gzip, folder))
             return false;
         command.words.insert(command.words.begin() + 1, orderOfModes());
     }
-    return isAtOffset() && command.run();
+    const bool isUnpacked = isAtOffset() && command.run();
+    visitLinks(folder, skip_permission_denied, [&](const Link& link) {
+        if (!own.contains(link))
+            aaFileMarkAsArchives(link.first);
+    });
+    return isUnpacked;
 }
 
 bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
