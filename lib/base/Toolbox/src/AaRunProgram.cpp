@@ -83,6 +83,8 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
     if (words.empty() || words[0].empty())
         return -EINVAL;
     std::string program = findProgram(words[0], options.searchPath);
+    if (faccessat(AT_FDCWD, program.c_str(), X_OK, AT_EACCESS) != 0)
+        return -errno; // under ThreadSanitizer vfork is fork, and the child's error stays there
     std::vector<char*> argv, envp;
     for (auto& w : words)
         argv.push_back(const_cast<char*>(w.c_str()));
