@@ -129,7 +129,7 @@ void AaShellEeShutdown(void)
         AaShellCommandsDeinit();
         aaShellStopEventClose();
     } else {
-        aaShellProcessLeave();
+        AaShellProcessDataClear();
     }
     setStarted(0);
 }

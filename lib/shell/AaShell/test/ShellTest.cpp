@@ -224,7 +224,7 @@ TEST_F(ShellTest, ANewProcessKeepsTheSocketOfItsNumber)
     ASSERT_EQ(0, AaShellProcessGetUdsName(own, path, sizeof path));
     std::ofstream(path) << "in use";
 
-    aaShellProcessEnter(own);
+    AaShellProcessDataStore(own);
     EXPECT_EQ(0, access(path, F_OK));
     ASSERT_EQ(1u, aaShellProcesses().size());
     EXPECT_EQ(AaProEeCurrent(), aaShellProcesses()[0].eeId);

@@ -14,12 +14,12 @@ std::vector<const CTbtsSubsystem*> tbts::subsystems()
     return registered;
 }
 
-const CTbtsSubsystem* tbts::findSubsystem(const char* name)
+const CTbtsSubsystem* tbts::CTbtsServiceControl_FindSubsystemByName(const char* name)
 {
     for (const CTbtsSubsystem* subsystem : subsystems())
         if (subsystem->name == name)
             return subsystem;
-    print.err("%s(): cannot find subsystem '%s'", "CTbtsServiceControl_FindSubsystemByName", name);
+    print.err("%s(): cannot find subsystem '%s'", __func__, name);
     return nullptr;
 }
 

@@ -16,13 +16,13 @@ struct AsCurrent {
     ~AsCurrent() { current = nullptr; }
 };
 
-bool tellValidation(const Runner& runner)
+bool tellValidation(const CTbtsTestRunner& runner)
 {
     const STbtsTestValue validation{runner.address, u32(runner.test->validateStatus)};
     return AaMessage::with(TBTS_TEST_VALIDATE_IND_MSG, validation, privateAddress()).send(runner.address);
 }
 
-bool tellResult(const Runner& runner)
+bool tellResult(const CTbtsTestRunner& runner)
 {
     const CTbtsTestCase& test = *runner.test;
     const STbtsTestResultInd result{runner.address, test.resultStatus, u32(test.resultData.size())};
@@ -47,7 +47,7 @@ void perform(const RunnerPtr& runner)
 u32 run(void*)
 {
     static constexpr char step[] = "TbtsTestRunner";
-    const RunnerPtr runner = findRunner([](const Runner& r) { return r.euId == AaProEuCurrent(); });
+    const RunnerPtr runner = findRunner([](const CTbtsTestRunner& r) { return r.euId == AaProEuCurrent(); });
     if (!runner)
         return 1;
     print.inf("%s(): Test thread started {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
@@ -78,7 +78,7 @@ u32 run(void*)
 }
 } // namespace
 
-bool startRunner(const RunnerPtr& runner)
+bool CTbtsTestRunner_Start(const RunnerPtr& runner)
 {
     constexpr u32 stackSize = 4096;
     const std::string name = aaFormat("TBTS_Test_%.39s", runner->name.testcase);
@@ -93,7 +93,7 @@ bool startRunner(const RunnerPtr& runner)
                 return true;
             }
     }
-    print.err("%s(): create thread '%s' failed!", "CTbtsTestRunner_Start", name.c_str());
+    print.err("%s(): create thread '%s' failed!", __func__, name.c_str());
     return false;
 }
 
@@ -108,7 +108,7 @@ void removeRunner(const RunnerPtr& runner)
     runner->removed.release();
 }
 
-RunnerPtr findRunner(const std::function<bool(const Runner&)>& matches)
+RunnerPtr findRunner(const std::function<bool(const CTbtsTestRunner&)>& matches)
 {
     const AaMutexLock lock(mutex);
     for (const RunnerPtr& runner : runners)

@@ -7,7 +7,7 @@
 using namespace tbts;
 
 namespace {
-void trace(const Runner& runner, const char* text)
+void trace(const CTbtsTestRunner& runner, const char* text)
 {
     print.inf("%s\\%s: %.255s", runner.name.subsystem, runner.name.testcase, text);
 }

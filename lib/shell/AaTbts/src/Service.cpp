@@ -15,7 +15,7 @@ STbtsTestName terminated(const STbtsTestName& name)
 
 RunnerPtr runnerOf(u32 runningId)
 {
-    return findRunner([=](const Runner& runner) { return runner.address == runningId; });
+    return findRunner([=](const CTbtsTestRunner& runner) { return runner.address == runningId; });
 }
 
 // Returns the sender's runner. Others may not report its test, so no forwarded message can go in a circle.
@@ -106,7 +106,7 @@ bool toHostOrder(AaMessage& message)
 // Returns NULL when there is no such test.
 std::unique_ptr<CTbtsTestCase> buildTest(const STbtsTestName& name)
 {
-    const CTbtsSubsystem* subsystem = findSubsystem(name.subsystem);
+    const CTbtsSubsystem* subsystem = CTbtsServiceControl_FindSubsystemByName(name.subsystem);
     if (!subsystem) {
         print.err("%s(): subsystem '%s' is not registered", step, name.subsystem);
         return nullptr;
@@ -119,7 +119,7 @@ std::unique_ptr<CTbtsTestCase> buildTest(const STbtsTestName& name)
 }
 
 // Validates the new parameters on the fresh test case, because the running one keeps its own.
-bool restartSingleton(const Runner& running, const RunnerPtr& fresh)
+bool restartSingleton(const CTbtsTestRunner& running, const RunnerPtr& fresh)
 {
     fresh->address = running.address;
     const auto& parameters = fresh->test->parameters;
@@ -149,7 +149,8 @@ void listSubsystems(AaMessage& request)
 void listTestCases(AaMessage& request)
 {
     const auto wanted = request.as<STbtsTestcaseListReq>();
-    const CTbtsSubsystem* subsystem = findSubsystem(testName(wanted.subsystem, "").subsystem);
+    const CTbtsSubsystem* subsystem =
+        CTbtsServiceControl_FindSubsystemByName(testName(wanted.subsystem, "").subsystem);
     tell(TBTS_TESTCASE_LIST_RESP_MSG, STbtsListResp{wanted.tag, subsystem ? u32(subsystem->cases.size()) : 0},
          request.sender());
     if (subsystem)
@@ -166,20 +167,23 @@ void stopAnswered(AaMessage& answer)
 }
 } // namespace
 
-void Service::run()
+void CTbtsService::run()
 {
-    const auto own = [this](void (Service::*handler)(AaMessage&)) { return std::bind_front(handler, this); };
+    const auto own = [this](void (CTbtsService::*handler)(AaMessage&)) {
+        return std::bind_front(handler, this);
+    };
     std::vector<AaServer::Row> rows = {
-        {TBTS_START_TEST_REQ_MSG, sizeof(STbtsStartTestReq), own(&Service::start)},
-        {TBTS_TEST_VALIDATE_IND_MSG, sizeof(STbtsTestValue), own(&Service::validated)},
-        {TBTS_STOP_TEST_REQ_MSG, sizeof(u32), own(&Service::stop)},
+        {TBTS_START_TEST_REQ_MSG, sizeof(STbtsStartTestReq), own(&CTbtsService::start)},
+        {TBTS_TEST_VALIDATE_IND_MSG, sizeof(STbtsTestValue), own(&CTbtsService::validated)},
+        {TBTS_STOP_TEST_REQ_MSG, sizeof(u32), own(&CTbtsService::stop)},
         {TBTS_STOP_TEST_RESP_MSG, sizeof(STbtsTestValue), stopAnswered},
-        {TBTS_TEST_TRACE_IND_MSG, sizeof(STbtsTestValue), own(&Service::progressed)},
-        {TBTS_TEST_COMPLETE_IND_MSG, sizeof(STbtsTestValue), own(&Service::progressed)},
-        {TBTS_TEST_RESULT_IND_MSG, sizeof(STbtsTestResultInd), own(&Service::ended)},
-        {TBTS_START_INTERNAL_TEST_REQ_MSG, sizeof(STbtsStartInternalTestReq), own(&Service::startControlled)},
-        {TBTS_START_TEST_RESP_MSG, sizeof(STbtsStartTestResp), own(&Service::controlledStarted)},
-        {TBTS_STOP_INTERNAL_TEST_REQ_MSG, sizeof(u32), own(&Service::stopControlled)},
+        {TBTS_TEST_TRACE_IND_MSG, sizeof(STbtsTestValue), own(&CTbtsService::progressed)},
+        {TBTS_TEST_COMPLETE_IND_MSG, sizeof(STbtsTestValue), own(&CTbtsService::progressed)},
+        {TBTS_TEST_RESULT_IND_MSG, sizeof(STbtsTestResultInd), own(&CTbtsService::ended)},
+        {TBTS_START_INTERNAL_TEST_REQ_MSG, sizeof(STbtsStartInternalTestReq),
+         own(&CTbtsService::startControlled)},
+        {TBTS_START_TEST_RESP_MSG, sizeof(STbtsStartTestResp), own(&CTbtsService::controlledStarted)},
+        {TBTS_STOP_INTERNAL_TEST_REQ_MSG, sizeof(u32), own(&CTbtsService::stopControlled)},
         {TBTS_SUBSYSTEM_LIST_REQ_MSG, sizeof(u32), listSubsystems},
         {TBTS_TESTCASE_LIST_REQ_MSG, sizeof(STbtsTestcaseListReq), listTestCases},
     };
@@ -201,14 +205,14 @@ void Service::run()
             takeFreeAddresses();
 }
 
-void Service::start(AaMessage& request)
+void CTbtsService::start(AaMessage& request)
 {
     const auto wanted = request.as<STbtsStartTestReq>();
     if (!holds(request, sizeof wanted, wanted.parameterSize))
         return;
     if (aaSysComCpid(request.receiver()) == AATBTS_CPID_DEPRECATED)
         moveToDeprecatedCpid();
-    const auto fresh = std::make_shared<Runner>();
+    const auto fresh = std::make_shared<CTbtsTestRunner>();
     const STbtsTestName& name = fresh->name = terminated(wanted.name);
     const auto answer = [&](u32 status, u32 runningId = 0) {
         tell(TBTS_START_TEST_RESP_MSG, STbtsStartTestResp{name, status, runningId}, request.sender());
@@ -220,7 +224,8 @@ void Service::start(AaMessage& request)
     fresh->test->parameters.assign(parameters, parameters + wanted.parameterSize);
     fresh->starter = request.sender();
 
-    const RunnerPtr running = findRunner([&](const Runner& runner) { return sameName(runner.name, name); });
+    const RunnerPtr running =
+        findRunner([&](const CTbtsTestRunner& runner) { return sameName(runner.name, name); });
     switch (running ? fresh->test->instanceType : u32(ETbtsInstanceType_Multiple)) {
     case ETbtsInstanceType_Single:
         return answer(ETbtsTestStart_AllreadyRunning);
@@ -228,7 +233,7 @@ void Service::start(AaMessage& request)
         return restartSingleton(*running, fresh) ? answer(ETbtsTestStart_Ok, running->address)
                                                  : answer(ETbtsTestStart_ValidateFailed);
     case ETbtsInstanceType_Multiple:
-        if (!startRunner(fresh))
+        if (!CTbtsTestRunner_Start(fresh))
             answer(ETbtsTestStart_ValidateFailed);
         return;
     default:
@@ -236,7 +241,7 @@ void Service::start(AaMessage& request)
     }
 }
 
-void Service::validated(AaMessage& indication)
+void CTbtsService::validated(AaMessage& indication)
 {
     const auto [runningId, status] = indication.as<STbtsTestValue>();
     const RunnerPtr runner = runnerThatSent(indication);
@@ -248,7 +253,7 @@ void Service::validated(AaMessage& indication)
     tell(TBTS_START_TEST_RESP_MSG, STbtsStartTestResp{runner->name, outcome, runningId}, runner->starter);
 }
 
-void Service::stop(AaMessage& request)
+void CTbtsService::stop(AaMessage& request)
 {
     const u32 runningId = request.as<u32>();
     const bool runs = runnerOf(runningId) != nullptr;
@@ -259,7 +264,7 @@ void Service::stop(AaMessage& request)
     tell(TBTS_STOP_TEST_RESP_MSG, STbtsTestValue{runningId, !runs}, request.sender());
 }
 
-void Service::progressed(AaMessage& indication)
+void CTbtsService::progressed(AaMessage& indication)
 {
     if (const Control* control = findControl(indication.as<u32>()))
         passOn(std::move(indication), audienceOf(*control->controller));
@@ -267,7 +272,7 @@ void Service::progressed(AaMessage& indication)
         passOn(std::move(indication), runner->starter);
 }
 
-void Service::ended(AaMessage& indication)
+void CTbtsService::ended(AaMessage& indication)
 {
     const auto result = indication.as<STbtsTestResultInd>();
     const RunnerPtr runner = runnerThatSent(indication);
@@ -288,7 +293,7 @@ void Service::ended(AaMessage& indication)
 }
 
 // Sends the request from the private address, so that the answer and the result come back to this process.
-void Service::startControlled(AaMessage& request)
+void CTbtsService::startControlled(AaMessage& request)
 {
     const auto wanted = request.as<STbtsStartInternalTestReq>();
     if (!holds(request, sizeof wanted, wanted.start.parameterSize))
@@ -302,7 +307,7 @@ void Service::startControlled(AaMessage& request)
         .send(privateAddress());
 }
 
-void Service::controlledStarted(AaMessage& answer)
+void CTbtsService::controlledStarted(AaMessage& answer)
 {
     const auto started = answer.as<STbtsStartTestResp>();
     const STbtsTestName name = terminated(started.name);
@@ -326,7 +331,7 @@ void Service::controlledStarted(AaMessage& answer)
     tell(TBTS_START_INTERNAL_TEST_RESP_MSG, started, controller->address);
 }
 
-void Service::stopControlled(AaMessage& request)
+void CTbtsService::stopControlled(AaMessage& request)
 {
     const Control* control = findControl(request.as<u32>());
     if (!control)
@@ -335,16 +340,16 @@ void Service::stopControlled(AaMessage& request)
     controls_.erase(controls_.begin() + (control - controls_.data()));
 }
 
-const Service::Control* Service::findControl(u32 runningId) const
+const CTbtsService::Control* CTbtsService::findControl(u32 runningId) const
 {
     const auto control = std::ranges::find(controls_, runningId, &Control::runningId);
     return runningId && control != controls_.end() ? &*control : nullptr;
 }
 
 // Returns who started the first test of the chain, and so is told of the others; 0 if it is this service.
-TAaSysComSicad Service::audienceOf(const Runner& runner) const
+TAaSysComSicad CTbtsService::audienceOf(const CTbtsTestRunner& runner) const
 {
-    const Runner* first = &runner;
+    const CTbtsTestRunner* first = &runner;
     for (size_t steps = controls_.size(); steps && findControl(first->address); --steps)
         first = findControl(first->address)->controller.get();
     const bool isHere = aaSysComNid(first->starter) == aaSysComNid(publicAddress()) ||
@@ -354,7 +359,7 @@ TAaSysComSicad Service::audienceOf(const Runner& runner) const
 }
 
 // Also asks the tests that it has started to stop.
-bool Service::remove(const RunnerPtr& runner)
+bool CTbtsService::remove(const RunnerPtr& runner)
 {
     if (!runner->performed) {
         print.err("%s(): runningId = 0x%08x not valid, test is still running", step, runner->address);

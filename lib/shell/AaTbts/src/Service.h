@@ -13,7 +13,7 @@ void takeFreeAddresses();
 // Makes AATBTS_CPID_DEPRECATED the service's only well-known address.
 void moveToDeprecatedCpid();
 
-class Service {
+class CTbtsService {
 public:
     void run();
 
@@ -37,7 +37,7 @@ private:
     void stopControlled(AaMessage& request);
 
     const Control* findControl(u32 runningId) const;
-    TAaSysComSicad audienceOf(const Runner& runner) const;
+    TAaSysComSicad audienceOf(const CTbtsTestRunner& runner) const;
     bool remove(const RunnerPtr& runner);
 
     std::vector<Control> controls_;

@@ -127,7 +127,8 @@ i32 executeTest(std::span<char*> words, u32 times)
         if (answer.status != ETbtsTestStart_Ok)
             continue;
         // A singleton that was already running reports its result to its first starter.
-        const RunnerPtr runner = findRunner([&](const Runner& r) { return r.address == answer.runningId; });
+        const RunnerPtr runner =
+            findRunner([&](const CTbtsTestRunner& r) { return r.address == answer.runningId; });
         if (runner && sameName(runner->name, request.name) &&
             aaSysComCpid(runner->starter) != aaSysComCpid(asker.address()))
             continue;

@@ -31,7 +31,7 @@ void releaseIfOwn(TAaSysComCpid cpid)
 
 u32 serve(void*)
 {
-    Service().run();
+    CTbtsService().run();
     for (const TAaSysComCpid cpid :
          {publicCpid.exchange(0), privateCpid.exchange(0), TAaSysComCpid(AATBTS_CPID_DEPRECATED)})
         releaseIfOwn(cpid);

@@ -51,10 +51,10 @@ TAaSysComSicad publicAddress();
 TAaSysComSicad privateAddress();
 TAaProEuPriority priority();
 
-std::vector<const CTbtsSubsystem*> subsystems();       // the subsystems live until the process ends
-const CTbtsSubsystem* findSubsystem(const char* name); // prints when there is none
+std::vector<const CTbtsSubsystem*> subsystems(); // the subsystems live until the process ends
+const CTbtsSubsystem* CTbtsServiceControl_FindSubsystemByName(const char* name); // prints when there is none
 
-struct Runner {
+struct CTbtsTestRunner {
     STbtsTestName name;
     std::unique_ptr<CTbtsTestCase> test;
     TAaSysComSicad starter = 0;
@@ -63,11 +63,11 @@ struct Runner {
     std::atomic<bool> performed{false};
     std::binary_semaphore removed{0};
 };
-using RunnerPtr = std::shared_ptr<Runner>;
+using RunnerPtr = std::shared_ptr<CTbtsTestRunner>;
 
-bool startRunner(const RunnerPtr& runner);
+bool CTbtsTestRunner_Start(const RunnerPtr& runner);
 void removeRunner(const RunnerPtr& runner);
-RunnerPtr findRunner(const std::function<bool(const Runner&)>& matches);
+RunnerPtr findRunner(const std::function<bool(const CTbtsTestRunner&)>& matches);
 // Validates the test in the calling thread. Meanwhile, it is the thread's current test.
 bool validate(const RunnerPtr& runner);
 RunnerPtr currentRunner(const char* caller); // prints when there is none

@@ -49,7 +49,7 @@ bool enter(const ClientPtr& client)
 void destroy(const ClientPtr& client)
 {
     const char* name = client->identity.instance.name;
-    if (!freeName(client->identity.instance))
+    if (!aaTestPortSendInstIndMsg(client->identity.instance))
         clientPrint.err("%s(): ClientDeamon: AaTPC : %s, 0x%X: Sending indication msg to controller for "
                         "deletion failed, result = %d",
                         "ClientDaemon", name, client->cpid.load(), EAaTestPortRet_Error);
@@ -163,7 +163,7 @@ EAaTestPortRet AaTestPortClientCreate(const char* name, u16* cpid, u32 ipVersion
     client->ipVersion = ipVersion;
     client->maxSegmentSize = options.tcpMaxSegSize;
     client->statusReceiver = statusReceiver;
-    if (!reserveName(client->identity))
+    if (!aaTestPortValidateInstanceRequest(client->identity))
         return EAaTestPortRet_Rejected;
     if (!enter(client)) {
         clientPrint.err("%s(): Maximal number (%d) of AaTestPort clients reached", step, i32(mostClients));

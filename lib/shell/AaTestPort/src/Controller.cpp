@@ -195,23 +195,23 @@ constinit AaServiceEu
     controllerEu({"ControllerAaTestPort", {AATESTPORT_CONTROLLER_CPID}, 2048, daemonPriority}, control);
 } // namespace
 
-bool reserveName(const SAaTestPortInstanceReq& request)
+bool aaTestPortValidateInstanceRequest(const SAaTestPortInstanceReq& request)
 {
     const AaMessage answer =
         aaAsk(AaMessage::with(AATESTPORT_INSTANCE_REQ_MSG, request, controller), patienceUs);
     if (answer.size() >= sizeof(u32))
         return answer.as<u32>() == EAaTestPortRet_Ok;
-    print.err("%s(): AaTestPort instance response msg %s", "aaTestPortValidateInstanceRequest",
+    print.err("%s(): AaTestPort instance response msg %s", __func__,
               answer ? "received is invalid" : "not received, timeout");
     return false;
 }
 
-bool freeName(const SAaTestPortInstanceInd& instance)
+bool aaTestPortSendInstIndMsg(const SAaTestPortInstanceInd& instance)
 {
     constexpr TAaSysComSicad nobody = aaSysComAddress(0xFFFF, AASYSCOM_NODE_LOCAL);
     if (AaMessage::with(AATESTPORT_INSTANCE_IND_MSG, instance, controller).send(nobody))
         return true;
-    print.err("%s(): AATESTPORT_INSTANCE_IND_MSG - not sent", "aaTestPortSendInstIndMsg");
+    print.err("%s(): AATESTPORT_INSTANCE_IND_MSG - not sent", __func__);
     return false;
 }
 } // namespace testPort

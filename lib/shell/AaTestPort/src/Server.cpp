@@ -49,7 +49,7 @@ ServerPtr* enter(const ServerPtr& server)
 
 void leave(const Server& server, ServerPtr* row)
 {
-    if (server.nameIsReserved && !freeName(server.identity.instance))
+    if (server.nameIsReserved && !aaTestPortSendInstIndMsg(server.identity.instance))
         serverPrint.err("%s(): AaTPS :%s, 0x%X: Sending indication message to AaTestPort controller for "
                         "server deletion failed, result =%d",
                         "ServerDeamon", server.identity.instance.name, server.cpid, EAaTestPortRet_Error);
@@ -126,7 +126,7 @@ TAaTestPortInstance create(const char* name, u32 cpid, u32 port, u32 priorityRx,
     const auto server = std::make_shared<Server>();
     aaCopyText(server->identity.instance.name, name);
     server->nameIsReserved = !AaConfigRadGetValue(aaRadKey("AaTestPortServerLimitDisable"));
-    if (server->nameIsReserved && !reserveName(server->identity)) {
+    if (server->nameIsReserved && !aaTestPortValidateInstanceRequest(server->identity)) {
         serverPrint.err("%s(): Instance request for AaTestPortServer %s cannot be completed", step, name);
         return nullptr;
     }

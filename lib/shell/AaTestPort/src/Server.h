@@ -5,7 +5,7 @@
 
 namespace testPort {
 struct Server {
-    struct Hooks {
+    struct SAaTestPortParserHooks {
         void* context;
         TAaTestPortParserRx receive;
         TAaTestPortParserTx transmit;
@@ -25,7 +25,7 @@ struct Server {
     std::atomic<bool> started{false}, deleted{false};
     const Event changed; // set when one of those two changes
     std::mutex hooksMutex;
-    std::optional<Hooks> hooks;
+    std::optional<SAaTestPortParserHooks> hooks;
     ConnectionSlot connection;
 
 private:

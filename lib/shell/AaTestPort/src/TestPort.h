@@ -28,9 +28,9 @@ constexpr bool isPort(u32 port)
     return port >= 1 && port <= 65534;
 }
 
-// Ask the controller.
-bool reserveName(const SAaTestPortInstanceReq& request);
-bool freeName(const SAaTestPortInstanceInd& instance);
+// Reserve and free the name of an instance at the controller.
+bool aaTestPortValidateInstanceRequest(const SAaTestPortInstanceReq& request);
+bool aaTestPortSendInstIndMsg(const SAaTestPortInstanceInd& instance);
 
 // startEu returns 0 when the EU can't be created. Wait for a joined EU with AaProEuWaitForEu.
 struct EuKind {

@@ -110,7 +110,7 @@ void AaShellProcessUninitEe()
 {
     aaShellRouterClear(routingToken);
     AaShellDeleteCommand("proc");
-    aaShellProcessLeave();
+    AaShellProcessDataClear();
 }
 
 i32 AaShellProcessGetUdsName(u32 euId, char* buffer, u64 size)
@@ -122,12 +122,11 @@ i32 AaShellProcessGetUdsName(u32 euId, char* buffer, u64 size)
     return length > 0 && u64(length) < size ? 0 : -4;
 }
 
-void aaShellProcessEnter(u32 euId)
+void AaShellProcessDataStore(u32 euId)
 {
     SAaShellProcess own{euId, AaProEeCurrent(), {}};
     if (!AaProEeGetName(euId, own.eeName, sizeof own.eeName) || !*own.eeName) {
-        print.err("%s: Failed to get eeName for euId 0x%X, eeId 0x%X", "AaShellProcessDataStore", euId,
-                  own.eeId);
+        print.err("%s: Failed to get eeName for euId 0x%X, eeId 0x%X", __func__, euId, own.eeId);
         return;
     }
     aaShellProcesses(); // removes the rows of dead processes
@@ -141,11 +140,10 @@ void aaShellProcessEnter(u32 euId)
         slot = i32(free - table->rows);
     });
     if (slot >= 0)
-        print.dbg("%s: euId 0x%X, eeId 0x%X, name %s to slot %d", "AaShellProcessDataStore", euId, own.eeId,
-                  own.eeName, slot);
+        print.dbg("%s: euId 0x%X, eeId 0x%X, name %s to slot %d", __func__, euId, own.eeId, own.eeName, slot);
 }
 
-void aaShellProcessLeave()
+void AaShellProcessDataClear()
 {
     const u32 eeId = AaProEeCurrent();
     u32 euId = 0;
@@ -158,7 +156,7 @@ void aaShellProcessLeave()
         return;
     removeSocket(euId);
     withRows([&] { removeRows([&](auto& row) { return row.eeId == eeId; }); });
-    print.dbg("%s: Deregistered process for eeId 0x%X, euId 0x%X", "AaShellProcessDataClear", eeId, euId);
+    print.dbg("%s: Deregistered process for eeId 0x%X, euId 0x%X", __func__, eeId, euId);
 }
 
 std::vector<SAaShellProcess> aaShellProcesses()

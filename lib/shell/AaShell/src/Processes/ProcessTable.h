@@ -13,8 +13,8 @@ struct SAaShellProcess {
 static_assert(sizeof(SAaShellProcess) == 24, "shared by all processes of the node");
 
 // Registers the calling EU as the one that serves this process's socket.
-void aaShellProcessEnter(u32 euId);
-void aaShellProcessLeave();
+void AaShellProcessDataStore(u32 euId);
+void AaShellProcessDataClear();
 // Returns all living processes, oldest first.
 std::vector<SAaShellProcess> aaShellProcesses();
 

@@ -65,10 +65,10 @@ u32 AaShellSrv(void*)
         print.err("%s: Failed to get UDS name, status = %d", step, result);
         return u32(-4);
     }
-    aaShellProcessEnter(self); // first, so that the socket file is found even if this process is killed
+    AaShellProcessDataStore(self); // first, so that the socket file is found even if this process is killed
     const AaDescriptor listener = openListener(address, result);
     if (!listener) {
-        aaShellProcessLeave();
+        AaShellProcessDataClear();
         return u32(result);
     }
     char eeName[sizeof SAaShellProcess::eeName] = "";
@@ -78,6 +78,6 @@ u32 AaShellSrv(void*)
     aaShellServeConnections(
         listener.get(), [](i32 connection) { aaShellHandleCmd(connection); },
         [](const char* error) { print.err("%s: accept: %s", step, error); });
-    aaShellProcessLeave();
+    AaShellProcessDataClear();
     return 0;
 }
