@@ -32,7 +32,7 @@ struct Address {
     u8 bytes[16] = {};
 };
 
-bool isDebugging();
+bool IsAaSNTPDBGFlagSet();
 u32 connectionStatus();
 void setConnected();
 

@@ -129,7 +129,7 @@ u32 configureSylk(const AaMessage& message)
 SAaSNTPServerIpResp serverIp(const AaMessage&)
 {
     SAaSNTPServerIpResp response = {"0.0.0.0", EAaSNTPRetVal_NoSyncServer};
-    const std::optional<Reading> reading = readNtpd(service().configuration);
+    const std::optional<Reading> reading = AaSNTPGetPeerStatus(service().configuration);
     if (!reading) {
         response.result = EAaSNTPRetVal_QueryFailed;
         print.err("AaSNTPGetPeerStatus: returned error ret=%d", response.result);

@@ -85,7 +85,7 @@ void prepareSystemLog()
 
 } // namespace
 
-bool sntp::isDebugging()
+bool sntp::IsAaSNTPDBGFlagSet()
 {
     return AaConfigRadGetValue(print.featureId) != 0;
 }

@@ -73,7 +73,8 @@ Verdict Judge::look()
     } else if (configuration_.servers.empty()) {
         print.err("%s: OUT FAILED no servers configured", "AaSNTPSetCurrentStatus");
         verdict.result = EAaSNTPRetVal_NotConfigured;
-    } else if (const std::optional<Reading> read = readNtpd(configuration_); !read && runs_.isStandard()) {
+    } else if (const std::optional<Reading> read = AaSNTPGetPeerStatus(configuration_);
+               !read && runs_.isStandard()) {
         verdict.result = EAaSNTPRetVal_QueryFailed;
         print.err("%s: AaSNTPGetPeerStatus returned error ret=%d", "AaSNTPSetCurrentStatus", verdict.result);
     } else {

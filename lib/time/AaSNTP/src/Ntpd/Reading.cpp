@@ -62,8 +62,8 @@ Peer peerOf(u16 association, Variables& v)
 
 void dump(const char* kind, Variables& variables, Names usual, Names further)
 {
-    const u32 severity = isDebugging() ? EAaSysLogSeverityLevel_Dbg : EAaSysLogSeverityLevel_Inf;
-    for (const Names names : {usual, isDebugging() ? further : Names()})
+    const u32 severity = IsAaSNTPDBGFlagSet() ? EAaSysLogSeverityLevel_Dbg : EAaSysLogSeverityLevel_Inf;
+    for (const Names names : {usual, IsAaSNTPDBGFlagSet() ? further : Names()})
         for (const std::string name : names) {
             const bool isAddress = name.ends_with("adr") || name == "refid";
             print(severity, isAddress ? "%s: AaSNTP-%s:%s=" MARKED("%s") : "%s: AaSNTP-%s:%s=%s", function,
@@ -80,7 +80,7 @@ std::optional<Variables> readPeer(Query& query, Association association)
     }
     (*v)["status"] = aaFormat("0x%04x", association.status);
     v->emplace("filtoffset", query.samples(association.id, "filtoffset"));
-    if (isDebugging()) {
+    if (IsAaSNTPDBGFlagSet()) {
         for (const char* name : {"filtdelay", "filtdisp"})
             v->emplace(name, query.samples(association.id, name));
         v->merge(query.variables(association.id).value_or(Variables()));
@@ -122,7 +122,7 @@ const Peer* Reading::followed() const
     return peer == peers.end() ? nullptr : &*peer;
 }
 
-std::optional<Reading> readNtpd(const Configuration& configuration)
+std::optional<Reading> AaSNTPGetPeerStatus(const Configuration& configuration)
 {
     Query query(configuration.family);
     if (!query) {

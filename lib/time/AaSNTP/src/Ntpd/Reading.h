@@ -33,6 +33,6 @@ struct Reading {
     std::string refid;
 };
 
-std::optional<Reading> readNtpd(const Configuration& configuration);
+std::optional<Reading> AaSNTPGetPeerStatus(const Configuration& configuration);
 
 } // namespace sntp

@@ -79,7 +79,7 @@ u32 runProgram(void* argument)
 EAaSNTPRetVal Runs::launch(bool isOneShot)
 {
     constexpr u32 stackSize = 1024, priority = 31;
-    const char* debug = isDebugging() ? " -D 99" : "";
+    const char* debug = IsAaSNTPDBGFlagSet() ? " -D 99" : "";
     const std::string file = aaNativePath(isOneShot ? oneShotFile : standardFile);
     const std::string arguments = isOneShot ? aaFormat("-U 30 -g -q%s -u ntp:ntp -c %s", debug, file.c_str())
                                             : aaFormat(" -U 30 -n %s -u ntp:ntp -c %s%s", debug, file.c_str(),

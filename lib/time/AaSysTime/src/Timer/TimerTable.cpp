@@ -4,7 +4,7 @@
 
 constinit AaTimerTable aaTimerTable;
 
-int AaTimer::arm()
+int SAaTimer::arm()
 {
     const u64 latency = aaNanoseconds(times.it_value);
     notBefore = latency == 0 ? ~u64(0) : aaNow() + latency; // 0: switched off
@@ -40,14 +40,14 @@ void AaTimerTable::release(TAaSysTimerId id)
     --used_;
 }
 
-AaTimer* AaTimerTable::find(TAaSysTimerId id) const
+SAaTimer* AaTimerTable::find(TAaSysTimerId id) const
 {
-    AaTimer* timer = index(id) <= capacity ? slots_[index(id)].timer : nullptr;
+    SAaTimer* timer = index(id) <= capacity ? slots_[index(id)].timer : nullptr;
     return timer && timer->id == id ? timer : nullptr;
 }
 
-std::unique_ptr<AaTimer> AaTimerTable::remove(AaTimer* timer)
+std::unique_ptr<SAaTimer> AaTimerTable::remove(SAaTimer* timer)
 {
     release(timer->id);
-    return std::unique_ptr<AaTimer>(timer);
+    return std::unique_ptr<SAaTimer>(timer);
 }

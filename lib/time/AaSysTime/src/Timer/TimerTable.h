@@ -30,13 +30,13 @@ struct AaTimerCallback {
     char creator[20];           // name of the EU that created the timer
 };
 
-struct AaTimer {
+struct SAaTimer {
     TAaSysTimerId id = 0;
     timer_t posixTimer = {};
     itimerspec times = {};
     u64 notBefore = 0; // an earlier expiry (CLOCK_MONOTONIC, ns) belongs to an older setting and is ignored
     std::variant<AaTimerMessage, AaTimerCallback> work;
-    std::unique_ptr<AaTimer> next; // links removed timers
+    std::unique_ptr<SAaTimer> next; // links removed timers
 
     bool oneShot() const { return times.it_interval.tv_sec == 0 && times.it_interval.tv_nsec == 0; }
     int arm(); // starts the timer with times; returns 0 or errno
@@ -51,14 +51,14 @@ public:
 
     TAaSysTimerId allocate(); // returns a free id, or 0
     void release(TAaSysTimerId id);
-    void add(AaTimer* timer) { slots_[index(timer->id)].timer = timer; } // the id must be allocated
-    AaTimer* find(TAaSysTimerId id) const;
-    std::unique_ptr<AaTimer> remove(AaTimer* timer); // also releases its id
+    void add(SAaTimer* timer) { slots_[index(timer->id)].timer = timer; } // the id must be allocated
+    SAaTimer* find(TAaSysTimerId id) const;
+    std::unique_ptr<SAaTimer> remove(SAaTimer* timer); // also releases its id
     // Removes the timers for which fits returns true. Returns them as a list.
     template <class Fits>
-    std::unique_ptr<AaTimer> removeAll(Fits fits)
+    std::unique_ptr<SAaTimer> removeAll(Fits fits)
     {
-        std::unique_ptr<AaTimer> removed;
+        std::unique_ptr<SAaTimer> removed;
         for (u32 i = 1; used_ != 0 && i <= capacity; ++i) {
             if (!slots_[i].timer || !fits(*slots_[i].timer))
                 continue;
@@ -71,7 +71,7 @@ public:
 
 private:
     struct Slot {
-        AaTimer* timer;
+        SAaTimer* timer;
         u16 generation;
         u16 nextFree;
     };

@@ -26,7 +26,7 @@ constexpr u32 launchRetryUs = 200000;
 std::atomic<bool> stopping;
 
 std::atomic<u32> threads[2]; // one for each kind
-std::atomic<u32>& threadOf(AaTimerKind kind)
+std::atomic<u32>& threadOf(EAaTimerType kind)
 {
     return threads[int(kind)];
 }
@@ -42,7 +42,7 @@ void forgetInChild()
 // Records the thread's id while the thread runs, however it ends.
 class Running {
 public:
-    explicit Running(AaTimerKind kind) : thread_(threadOf(kind)) { thread_ = u32(gettid()); }
+    explicit Running(EAaTimerType kind) : thread_(threadOf(kind)) { thread_ = u32(gettid()); }
     ~Running() { thread_ = 0; }
     Running(const Running&) = delete;
     Running& operator=(const Running&) = delete;
@@ -59,13 +59,13 @@ void report(const char* format, const char* function, u32 timerId, int error)
                           __LINE__);
 }
 
-bool isEarly(const AaTimer& timer)
+bool isEarly(const SAaTimer& timer)
 {
     return aaNow() < timer.notBefore;
 }
 
 // Deletes a list of timers that were removed from the table.
-void destroy(std::unique_ptr<AaTimer> timers, const char* function)
+void destroy(std::unique_ptr<SAaTimer> timers, const char* function)
 {
     while (timers) {
         const auto timer = std::exchange(timers, std::move(timers->next));
@@ -74,7 +74,7 @@ void destroy(std::unique_ptr<AaTimer> timers, const char* function)
     }
 }
 
-void tellRemoved(const AaTimer* timers, const char* function)
+void tellRemoved(const SAaTimer* timers, const char* function)
 {
     for (; timers; timers = timers->next.get())
         print.inf("%s: Deleting timer: %d", function, timers->id);
@@ -83,12 +83,12 @@ void tellRemoved(const AaTimer* timers, const char* function)
 void serveMessage(TAaSysTimerId id)
 {
     constexpr auto* function = "AaTimerMessageSender";
-    std::unique_ptr<AaTimer> done;
+    std::unique_ptr<SAaTimer> done;
     void* message = nullptr;
     u32 owner = 0, creator = 0;
     {
         std::lock_guard lock(aaTimerTable.lock);
-        AaTimer* timer = aaTimerTable.find(id);
+        SAaTimer* timer = aaTimerTable.find(id);
         if (!timer || isEarly(*timer))
             return;
         const auto& work = std::get<AaTimerMessage>(timer->work);
@@ -121,11 +121,11 @@ void serveMessage(TAaSysTimerId id)
 void serveCallback(TAaSysTimerId id)
 {
     constexpr auto* function = "AaTimerCallback";
-    std::unique_ptr<AaTimer> done;
+    std::unique_ptr<SAaTimer> done;
     AaTimerCallback work;
     {
         std::unique_lock lock(aaTimerTable.lock);
-        AaTimer* timer = aaTimerTable.find(id);
+        SAaTimer* timer = aaTimerTable.find(id);
         if (!timer) {
             lock.unlock();
             print.wrn("%s: timer %d not found", function, id);
@@ -156,12 +156,12 @@ void serveCallback(TAaSysTimerId id)
         print.wrn("%s: Failed to launch callback timer task!", function);
 }
 
-void removeTimers(AaTimerKind kind, const char* function)
+void removeTimers(EAaTimerType kind, const char* function)
 {
-    std::unique_ptr<AaTimer> removed;
+    std::unique_ptr<SAaTimer> removed;
     {
         std::lock_guard lock(aaTimerTable.lock);
-        removed = aaTimerTable.removeAll([kind](AaTimer& timer) {
+        removed = aaTimerTable.removeAll([kind](SAaTimer& timer) {
             if (timer.work.index() != size_t(kind))
                 return false;
             if (auto* work = std::get_if<AaTimerMessage>(&timer.work)) {
@@ -175,10 +175,10 @@ void removeTimers(AaTimerKind kind, const char* function)
     destroy(std::move(removed), function);
 }
 
-template <AaTimerKind kind>
+template <EAaTimerType kind>
 u32 serve(void*)
 {
-    constexpr auto* function = kind == AaTimerKind::Message ? "AaTimerMessageSender" : "AaTimerCallback";
+    constexpr auto* function = kind == EAaTimerType_Message ? "AaTimerMessageSender" : "AaTimerCallback";
     Running running(kind);
     print.inf("%s: thread started with pid %d", function, gettid());
     sigset_t signals;
@@ -187,7 +187,7 @@ u32 serve(void*)
     while (!stopping) {
         siginfo_t info;
         const int signal = sigwaitinfo(&signals, &info);
-        if (kind == AaTimerKind::Callback && signal >= 0)
+        if (kind == EAaTimerType_Callback && signal >= 0)
             print.dbg("%s: signal info: signo:%d code:%d, value:%d, errno:%d, pid:%d, uid:%d, addr:%p, "
                       "status:%d, band:%ld\n",
                       function, info.si_signo, info.si_code, info.si_value.sival_int, info.si_errno,
@@ -195,7 +195,7 @@ u32 serve(void*)
         if (signal < 0 || info.si_code != SI_TIMER || stopping)
             continue;
         const auto id = TAaSysTimerId(info.si_value.sival_int);
-        if constexpr (kind == AaTimerKind::Message)
+        if constexpr (kind == EAaTimerType_Message)
             serveMessage(id);
         else
             serveCallback(id);
@@ -205,12 +205,12 @@ u32 serve(void*)
     return 0;
 }
 
-void stop(AaTimerKind kind)
+void stop(EAaTimerType kind)
 {
     const u32 thread = threadOf(kind);
     if (thread == 0)
         return;
-    print.dbg(kind == AaTimerKind::Message ? "%s: Signal for message timer sent to pid %d\n"
+    print.dbg(kind == EAaTimerType_Message ? "%s: Signal for message timer sent to pid %d\n"
                                            : "%s: Signal for callback timer sent to pid %d\n",
               "AaSysTimeEeShutdown", thread);
     // Signal this thread directly: the process has threads that may not block the signal.
@@ -224,7 +224,7 @@ void stop(AaTimerKind kind)
 
 } // namespace
 
-u32 aaTimerThread(AaTimerKind kind)
+u32 aaTimerThread(EAaTimerType kind)
 {
     return threadOf(kind);
 }
@@ -240,9 +240,9 @@ void aaTimerThreadsStart()
     stopping = false;
     TAaProEuId eu;
     u32 ret =
-        AaSysComEuCreateAndStart(&eu, "timerMessageSender", serve<AaTimerKind::Message>, 4000, 3, nullptr, 0);
+        AaSysComEuCreateAndStart(&eu, "timerMessageSender", serve<EAaTimerType_Message>, 4000, 3, nullptr, 0);
     AA_ASSERT(ret == EAaProEuRetVal_NoError);
-    ret = AaProEuCreateAndStart(&eu, "AaTimerCallback", serve<AaTimerKind::Callback>, 4000, 3, nullptr, 0);
+    ret = AaProEuCreateAndStart(&eu, "AaTimerCallback", serve<EAaTimerType_Callback>, 4000, 3, nullptr, 0);
     AA_ASSERT(ret == EAaProEuRetVal_NoError);
     constexpr auto* function = "AaSysTimeEeStartup";
     print.dbg("%s: waiting for thread", function);
@@ -256,17 +256,17 @@ void aaTimerThreadsStart()
 void aaTimerThreadsStop()
 {
     stopping = true;
-    stop(AaTimerKind::Message);
-    stop(AaTimerKind::Callback);
+    stop(EAaTimerType_Message);
+    stop(EAaTimerType_Callback);
 }
 
 void AaSysTimeDeleteEUsMTimers(void)
 {
-    std::unique_ptr<AaTimer> removed;
+    std::unique_ptr<SAaTimer> removed;
     {
         const u32 caller = AaProEuCurrent();
         std::lock_guard lock(aaTimerTable.lock);
-        removed = aaTimerTable.removeAll([caller](AaTimer& timer) {
+        removed = aaTimerTable.removeAll([caller](SAaTimer& timer) {
             auto* work = std::get_if<AaTimerMessage>(&timer.work);
             if (!work || work->owner != caller)
                 return false;
@@ -283,8 +283,8 @@ void AaSysTimeBlockSignals(void)
 {
     sigset_t signals;
     sigemptyset(&signals);
-    sigaddset(&signals, aaTimerSignal(AaTimerKind::Message));
-    sigaddset(&signals, aaTimerSignal(AaTimerKind::Callback));
+    sigaddset(&signals, aaTimerSignal(EAaTimerType_Message));
+    sigaddset(&signals, aaTimerSignal(EAaTimerType_Callback));
     if (const int result = pthread_sigmask(SIG_BLOCK, &signals, nullptr); result != 0) {
         char text[80];
         snprintf(text, sizeof text, "%s: pthread_sigmask failed with result=%d", __func__, result);

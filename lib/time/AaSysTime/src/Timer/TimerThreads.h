@@ -6,13 +6,13 @@
 #include "AaBase.h"
 #include <signal.h>
 
-enum class AaTimerKind { Message, Callback };
+enum EAaTimerType { EAaTimerType_Message, EAaTimerType_Callback };
 
-inline int aaTimerSignal(AaTimerKind kind)
+inline int aaTimerSignal(EAaTimerType kind)
 {
-    return kind == AaTimerKind::Message ? SIGRTMAX - 10 : SIGRTMAX;
+    return kind == EAaTimerType_Message ? SIGRTMAX - 10 : SIGRTMAX;
 }
-u32 aaTimerThread(AaTimerKind kind); // the thread's id; 0 while it doesn't run
+u32 aaTimerThread(EAaTimerType kind); // the thread's id; 0 while it doesn't run
 
 void aaTimerThreadsStart(); // returns when both run
 void aaTimerThreadsStop();  // also deletes all timers

@@ -52,7 +52,7 @@ itimerspec inSeconds(u32 latency, u32 period)
     return {{time_t(period), 0}, {time_t(latency), 0}};
 }
 
-EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec times,
+EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, EAaTimerType kind, itimerspec times,
                         std::variant<AaTimerMessage, AaTimerCallback> work)
 {
     const u32 thread = aaTimerThread(kind);
@@ -63,7 +63,7 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
     if (times.it_value.tv_sec == 0 && times.it_value.tv_nsec == 0)
         times.it_value.tv_nsec = 1; // expires at once; 0 would disarm it
 
-    std::unique_ptr<AaTimer> timer(new (std::nothrow) AaTimer);
+    std::unique_ptr<SAaTimer> timer(new (std::nothrow) SAaTimer);
     if (!timer) {
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeTime, nullptr, 0,
                               "createTimer: AaMemAlloc return GLO_NULL ", __FILE__, __LINE__);
@@ -121,7 +121,7 @@ EAaSysTimeRetVal createMessageTimer(const char* function, TAaSysTimerId* timerId
         print.wrn("%s: Sender of message missing", function);
         return EAaSysTimeRetVal_InvalidParameter;
     }
-    return create(timerIdPtr, AaTimerKind::Message, times,
+    return create(timerIdPtr, EAaTimerType_Message, times,
                   AaTimerMessage{message, AaSysComMsgGetOwner(message)});
 }
 
@@ -149,7 +149,7 @@ EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerI
         work.parameter = memcpy(work.copy.get(), parameter, size);
     }
     AaProEuGetNameCurrent(work.creator, sizeof work.creator);
-    return create(timerIdPtr, AaTimerKind::Callback, times, std::move(work));
+    return create(timerIdPtr, EAaTimerType_Callback, times, std::move(work));
 }
 
 } // namespace
@@ -185,11 +185,11 @@ EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySec
 
 EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
 {
-    std::unique_ptr<AaTimer> timer;
+    std::unique_ptr<SAaTimer> timer;
     MessageNote note;
     {
         std::lock_guard lock(aaTimerTable.lock);
-        if (AaTimer* found = aaTimerTable.find(timerId)) {
+        if (SAaTimer* found = aaTimerTable.find(timerId)) {
             timer = aaTimerTable.remove(found);
             if (auto* work = std::get_if<AaTimerMessage>(&timer->work)) {
                 note = MessageNote(work->message);
@@ -213,12 +213,12 @@ EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
 
 void* AaSysTimermDelete(TAaSysTimerId timerId)
 {
-    std::unique_ptr<AaTimer> timer;
+    std::unique_ptr<SAaTimer> timer;
     void* message = nullptr;
     MessageNote note;
     {
         std::unique_lock lock(aaTimerTable.lock);
-        AaTimer* found = aaTimerTable.find(timerId);
+        SAaTimer* found = aaTimerTable.find(timerId);
         if (!found) {
             lock.unlock();
             print.dbg("%s: timer %d not found.", __func__, timerId);
@@ -251,7 +251,7 @@ EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency)
     int error;
     {
         std::unique_lock lock(aaTimerTable.lock);
-        AaTimer* timer = aaTimerTable.find(timerId);
+        SAaTimer* timer = aaTimerTable.find(timerId);
         if (!timer) {
             lock.unlock();
             print.wrn("%s: timer not found", __func__);
@@ -277,7 +277,7 @@ EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr)
     int result;
     {
         std::unique_lock lock(aaTimerTable.lock);
-        const AaTimer* timer = aaTimerTable.find(timerId);
+        const SAaTimer* timer = aaTimerTable.find(timerId);
         if (!timer) {
             lock.unlock();
             print.inf("%s: No timer %d found", __func__, timerId);

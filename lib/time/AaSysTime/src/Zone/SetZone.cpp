@@ -181,7 +181,8 @@ bool setByOffset(i32 offset)
         // TZ counts westwards.
         setEnvironment(
             aaFormat("GMT%c%i:%i", offset > 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60));
-        isLocal = zone::compileFixedZone(offset) && zone::makeLocal(zone::fixedZone);
+        isLocal =
+            zone::AaSysTime_createTimezoneFile(offset) && zone::AaSysTime_linkTimezoneFile(zone::fixedZone);
         block->isDetached = !isLocal;
     }
     publishDst(*block);
@@ -221,7 +222,8 @@ bool setByName(const char* name)
     {
         const AaMutexLock lock(AaSysTimeTimezoneMutex);
         setEnvironment(std::string(":") + name);
-        if (!zone::makeLocal(name) || !(block = zoneBlock("AaSysTime_setTimezoneOffsetInShm")))
+        if (!zone::AaSysTime_linkTimezoneFile(name) ||
+            !(block = zoneBlock("AaSysTime_setTimezoneOffsetInShm")))
             return false;
         const Now now;
         block->isDetached = 0;

@@ -75,18 +75,17 @@ bool isKnown(const std::string& name)
            name != "localtime" && std::filesystem::is_regular_file(zoneFolder + name, unread);
 }
 
-bool compileFixedZone(i32 offsetMinutes)
+bool AaSysTime_createTimezoneFile(i32 offsetMinutes)
 {
-    constexpr auto* function = "AaSysTime_createTimezoneFile";
     if (access(compiler, F_OK) != 0) {
-        print.wrn("%s: /usr/sbin/zic does not exist, timezone setting will be valid only locally", function);
+        print.wrn("%s: /usr/sbin/zic does not exist, timezone setting will be valid only locally", __func__);
         return false;
     }
-    if (!writeSource(offsetMinutes, function))
+    if (!writeSource(offsetMinutes, __func__))
         return false;
     const std::string source = aaNativePath(sourceFile);
     if (source.empty()) {
-        print.wrn("%s: Failed getting absolute path!", function);
+        print.wrn("%s: Failed getting absolute path!", __func__);
         return false;
     }
     u32 status = 0;
@@ -94,23 +93,22 @@ bool compileFixedZone(i32 offsetMinutes)
         status) {
         print.wrn(
             "%s: EAaProEuRetVal_NoError: Invalid parameter given to AaProCmdExec or zic command not found",
-            function);
+            __func__);
         return false;
     }
     return true;
 }
 
 // Renames a new link, so that /etc/localtime always exists.
-bool makeLocal(const char* name)
+bool AaSysTime_linkTimezoneFile(const char* name)
 {
-    constexpr auto* function = "AaSysTime_linkTimezoneFile";
     const std::string link = aaFormat("%s.%d", localZone, getpid());
     if (unlink(link.c_str()) != 0 && errno != ENOENT)
-        print.inf("%s: unlink command failed (%s)", function, strerror(errno));
+        print.inf("%s: unlink command failed (%s)", __func__, strerror(errno));
     if (symlink((std::string(zoneFolder) + name).c_str(), link.c_str()) == 0 &&
         rename(link.c_str(), localZone) == 0)
         return true;
-    print.wrn("%s: symlink command failed (%s)", function, strerror(errno));
+    print.wrn("%s: symlink command failed (%s)", __func__, strerror(errno));
     unlink(link.c_str());
     return false;
 }

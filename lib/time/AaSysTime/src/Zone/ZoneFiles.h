@@ -10,8 +10,8 @@ constexpr char fixedZone[] = "QOXZone";
 
 // Returns whether the name is a zone in the database's folder.
 bool isKnown(const std::string& name);
-bool compileFixedZone(i32 offsetMinutes);
-bool makeLocal(const char* name); // makes /etc/localtime a link to this zone
+bool AaSysTime_createTimezoneFile(i32 offsetMinutes);
+bool AaSysTime_linkTimezoneFile(const char* name); // makes /etc/localtime a link to this zone
 // Returns by how many minutes the standard time of /etc/localtime is ahead of UTC. Ignores TZ.
 std::optional<i32> standardOffset();
 
