@@ -107,7 +107,7 @@ int cpuThreadProfiler(const Settings& settings, Sampler& sampler, int thread)
     profile.sys = share(before.sys, after.sys);
     const std::string fileName = aaFormat("cpu_profiler_%s_%s_%d_%ld.log", process.c_str(),
                                           aaPortableName(name).c_str(), thread, long(time(nullptr)));
-    return writeReport(settings, fileName, profile) ? AACPUPROFILER_OK : AACPUPROFILER_NO_REPORT;
+    return dumpReportToFile(settings, fileName, profile) ? AACPUPROFILER_OK : AACPUPROFILER_NO_REPORT;
 }
 
 int profileThreads(int id, const char* substr, const char* outputPath)

@@ -42,7 +42,7 @@ struct Profile {
     time_t start;
     float user, sys; // share of one processor
 };
-bool writeReport(const Settings& settings, const std::string& fileName, const Profile& profile);
+bool dumpReportToFile(const Settings& settings, const std::string& fileName, const Profile& profile);
 
 // Returns the name in a form that fits a file name.
 std::string processName();

@@ -61,7 +61,7 @@ std::string timeText(time_t time)
 }
 } // namespace
 
-bool writeReport(const Settings& settings, const std::string& fileName, const Profile& profile)
+bool dumpReportToFile(const Settings& settings, const std::string& fileName, const Profile& profile)
 {
     u32 total = 0;
     std::string text = stacksText(profile.stacks, total);
@@ -87,7 +87,7 @@ bool writeReport(const Settings& settings, const std::string& fileName, const Pr
     }
     const bool isWhole = AaFileWrite(text.data(), 1, text.size(), file.get()) == text.size();
     if (const int result = AaFileClose(file.release()); result || !isWhole) {
-        print.wrn("%s: Failed in AaFileClose fileName=%s ret=%d", "dumpReportToFile", path.c_str(), result);
+        print.wrn("%s: Failed in AaFileClose fileName=%s ret=%d", __func__, path.c_str(), result);
         AaFileRemove(path.c_str());
         return false;
     }

@@ -154,17 +154,16 @@ bool executeScript()
 
 } // namespace
 
-bool aaPostmortem::generateBackup(BackupLists& listed, bool execute)
+bool aaPostmortem::AaPostmortemHandleScriptGeneration(BackupLists& listed, bool execute)
 {
-    static constexpr char step[] = "AaPostmortemHandleScriptGeneration";
     EAaConfigRet result;
     const std::string directory = aaTagText(backupPathTag, &result).value_or("");
     if (directory.empty()) {
-        print.err("%s() AaConfigTagGet for \"%s\" failed, configRet = %d, nonVolatileMemoryPath = %p", step,
-                  backupPathTag, result, nullptr);
+        print.err("%s() AaConfigTagGet for \"%s\" failed, configRet = %d, nonVolatileMemoryPath = %p",
+                  __func__, backupPathTag, result, nullptr);
         return false;
     }
-    print.inf("%s() non volatile memory directory = \"%s\" ", step, directory.c_str());
+    print.inf("%s() non volatile memory directory = \"%s\" ", __func__, directory.c_str());
     const u32 seconds = getBackupTimeout(), debugLevel = AaConfigRadGetValue(print.featureId);
 
     // Delete the last backup only if there is a script that makes a new one.

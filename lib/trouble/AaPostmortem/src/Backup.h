@@ -19,9 +19,9 @@ struct BackupLists {
 };
 
 // Empties the lists, unless there is no directory for a backup.
-bool generateBackup(BackupLists& lists, bool execute);
+bool AaPostmortemHandleScriptGeneration(BackupLists& lists, bool execute);
 
 // Adds the backups on the flash volumes to snapshots.
-void registerColdResetLogs();
+void AaPostmortemColdResetLogsRegisterToAaTrbl();
 
 } // namespace aaPostmortem

@@ -132,18 +132,17 @@ bool registerToAaTrblEnabled()
 
 } // namespace
 
-void aaPostmortem::registerColdResetLogs()
+void aaPostmortem::AaPostmortemColdResetLogsRegisterToAaTrbl()
 {
-    static constexpr char step[] = "AaPostmortemColdResetLogsRegisterToAaTrbl";
     if (!registerToAaTrblEnabled())
         return;
     for (const char* volume : {"ffs1", "ffs2"}) {
         const std::string name = aaFormat("%s_coldreset_ps_syslog.zip", volume);
-        print.inf("%s() registering \"%s\" in AaTrbl", step, name.c_str());
+        print.inf("%s() registering \"%s\" in AaTrbl", __func__, name.c_str());
         if (const EAaTrblRet result =
                 AaTrblFileRegister(name.c_str(), zipPath(name.c_str()).c_str(), EAaTrblPriority_High, true,
                                    AaPostmortemColdResetLogsPrepare, AaPostmortemColdResetLogsStore,
                                    AaPostmortemColdResetLogsDelete, volume))
-            print.wrn("%s() failed to register \"%s\" in AaTrbl, reason %d", step, name.c_str(), result);
+            print.wrn("%s() failed to register \"%s\" in AaTrbl, reason %d", __func__, name.c_str(), result);
     }
 }

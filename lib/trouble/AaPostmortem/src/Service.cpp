@@ -92,10 +92,10 @@ u32 PostmortemService(void*)
             {POSTMORTEM_GENERATE_BACKUP_SCRIPT_REQ, 0,
              [&](AaMessage& m) {
                  answer(m, POSTMORTEM_GENERATE_BACKUP_SCRIPT_RSP,
-                        generateBackup(lists, aaPayloadWord(m) == 1));
+                        AaPostmortemHandleScriptGeneration(lists, aaPayloadWord(m) == 1));
              }},
             {POSTMORTEM_TEMP_FS_ONLINE_IND, 0,
-             [&](AaMessage&) { isStopping ? server.stop() : registerColdResetLogs(); }},
+             [&](AaMessage&) { isStopping ? server.stop() : AaPostmortemColdResetLogsRegisterToAaTrbl(); }},
         });
     server.onUnknown = [](AaMessage&) {};
     server.run();

@@ -62,10 +62,10 @@ EAaTrblRet AaTrblFileRegister_Impl(const char* logicalName, const char* physical
     AaProEuGetNameCurrent(owner, sizeof owner);
     EAaTrblRet result;
     try {
-        result = Registry::instance().add(std::make_shared<FileRecord>(
-            FileRecord{logicalName, physicalName, compression, priority, prepareCb, storeCb, deleteCb,
-                       userData, AaProEuCurrent(), owner, oneShot}));
-        startServerOnce();
+        result = Registry::instance().add(std::make_shared<SAaTrblFileRecord>(
+            SAaTrblFileRecord{logicalName, physicalName, compression, priority, prepareCb, storeCb, deleteCb,
+                              userData, AaProEuCurrent(), owner, oneShot}));
+        startTechLogSrvEu();
     } catch (const std::bad_alloc&) {
         aaReport(aaCodeTrblNoMemory, "fileRecordAdd(): Allocating memory for element failed!");
         return EAaTrblRet_NoMemory;
@@ -182,7 +182,7 @@ EAaTrblRet AaTrblEeShutdown(void)
     if (!isStarted() || !Registry::instance().close())
         return EAaTrblRet_NotStarted;
     forgetPreSnapshotCallbacks();
-    stopServer();
+    AaTrblTechLogSrvStop();
     Registry::instance().flush(true);
     return EAaTrblRet_Ok;
 }

@@ -50,13 +50,13 @@ bool nameValidate(const char* name)
 
 } // namespace
 
-void aaTrbl::callPreSnapshotCallbacks(u32 coverage)
+void aaTrbl::AaTrblCallPreSnapshotCb(u32 coverage)
 {
     const std::lock_guard calling(callbacks().calling);
     for (const Callback& callback : callbacks().copy()) {
         if (!std::ranges::count(callbacks().copy(), callback))
             continue;
-        print.inf("%s(): Call preSnapshotCallback: %s", "AaTrblCallPreSnapshotCb", callback.name.c_str());
+        print.inf("%s(): Call preSnapshotCallback: %s", __func__, callback.name.c_str());
         callback.function(coverage, callback.userData);
     }
 }

@@ -102,7 +102,7 @@ void Registry::printTable()
     print.dbg("%s", rule.c_str());
 }
 
-Files Registry::lock(const std::function<bool(const FileRecord&)>& isWanted)
+Files Registry::lock(const std::function<bool(const SAaTrblFileRecord&)>& isWanted)
 {
     const AaMutexLock held(lock_);
     Files files;

@@ -13,7 +13,7 @@
 
 namespace aaTrbl {
 
-struct FileRecord {
+struct SAaTrblFileRecord {
     std::string logicalName, physicalName;
     u32 compression, priority;
     TAaTrblFileCb prepareCb, storeCb, deleteCb;
@@ -22,7 +22,7 @@ struct FileRecord {
     std::string serviceName;
     bool oneShot;
 };
-using File = std::shared_ptr<const FileRecord>;
+using File = std::shared_ptr<const SAaTrblFileRecord>;
 using Files = std::vector<File>;
 
 class Registry {
@@ -41,7 +41,7 @@ public:
     void printTable();
 
     // Locks the wanted files for a transfer. Returns those that were not locked before.
-    Files lock(const std::function<bool(const FileRecord&)>& isWanted);
+    Files lock(const std::function<bool(const SAaTrblFileRecord&)>& isWanted);
     void unlock(const File& file, bool remove = false);
 
 private:

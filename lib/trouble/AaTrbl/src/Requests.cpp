@@ -170,7 +170,7 @@ void Requests::prepare(const AaMessage& request)
     const u32 coverage = aaPayloadNumber(request);
     print.dbg("handlePrepareReq(): Received AATRBL_FILE_PREPARE_REQ_MSG.");
     print.inf("startTransfer(): coverage = %s.", AaTrblCoverageToStr(coverage));
-    callPreSnapshotCallbacks(coverage);
+    AaTrblCallPreSnapshotCb(coverage);
     takeCollector(request);
     answer(request, AATRBL_FILE_PREPARE_RESP_MSG, transfer_.freeze(coverage), "handlePrepareReq");
 }
@@ -178,7 +178,7 @@ void Requests::prepare(const AaMessage& request)
 void Requests::list(const AaMessage& request)
 {
     const u32 coverage = aaPayloadNumber(request);
-    callPreSnapshotCallbacks(coverage);
+    AaTrblCallPreSnapshotCb(coverage);
     takeCollector(request);
     Files files;
     const u32 status = transfer_.list(coverage, files);
@@ -199,7 +199,7 @@ void Requests::sendListing(const AaMessage& request, u32 status, const Files& fi
             return print.err("%s(): resp NULL!", step);
         aaStore(part.payload(), head);
         for (u32 i = 0; i < count; ++i) {
-            const FileRecord& file = *files[offset + i];
+            const SAaTrblFileRecord& file = *files[offset + i];
             SAaTrblListingEntry entry{file.compression, file.priority};
             aaCopyText(entry.logicalName, file.logicalName.c_str());
             aaStore(part.payload() + sizeof head + i * sizeof entry, entry);

@@ -16,7 +16,7 @@ constexpr u32 stackSize = 2048;
 constexpr TAaProEuPriority priority = 6;
 constexpr std::chrono::seconds stopPatience{1};
 
-// One run of the EU. It may continue after stopServer has stopped waiting for it.
+// One run of the EU. It may continue after AaTrblTechLogSrvStop has stopped waiting for it.
 struct Run {
     std::atomic<bool> isStopping{false};
     std::atomic<TAaSysComSicad> address{0};
@@ -124,8 +124,8 @@ bool isServer(TAaProEuId eu)
     return *name && std::string_view(serverName).starts_with(name);
 }
 
-// Also starts one after a failed start, at the next registration.
-void startServerOnce()
+// Does nothing while the EU runs. After a failed start, the next registration tries again.
+void startTechLogSrvEu()
 {
     const AaCancelGuard cancel;
     std::shared_ptr<Run> run;
@@ -135,18 +135,18 @@ void startServerOnce()
     });
     if (!run)
         return;
-    print.inf("%s(): Starting TechLogSrv", "startTechLogSrvEu");
+    print.inf("%s(): Starting TechLogSrv", __func__);
     auto* const argument = new std::shared_ptr<Run>(run);
     TAaProEuId eu;
     if (const u32 error =
             AaSysComEuCreateAndStart(&eu, serverName, AaTrblTechLogSrv, stackSize, priority, argument, 0)) {
-        print.err("%s(): Failed to create %s, error %u", "startTechLogSrvEu", serverName, error);
+        print.err("%s(): Failed to create %s, error %u", __func__, serverName, error);
         delete argument;
         announce([&] { run->hasEnded = true; });
     }
 }
 
-void stopServer()
+void AaTrblTechLogSrvStop()
 {
     static constexpr char step[] = "AaTrblEeShutdown";
     std::shared_ptr<Run> run;
@@ -160,7 +160,7 @@ void stopServer()
     print.inf("%s(): AaTrblTechLogSrv has been started. Sending stop request!", step);
     if (const TAaSysComSicad address = run->address)
         if (!AaMessage::create(AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, address).send(address))
-            print.err("%s(): Failed to create message!", "AaTrblTechLogSrvStop");
+            print.err("%s(): Failed to create message!", __func__);
     if (std::unique_lock held(shared().lock);
         shared().changed.wait_for(held, stopPatience, [&] { return run->hasEnded; }))
         return;

@@ -9,7 +9,7 @@ void allowServer();
 // Call it in the daemon. Its server also withdraws the announcements of killed processes.
 void watchOtherServers();
 bool isServer(TAaProEuId eu);
-void startServerOnce();
+void startTechLogSrvEu();
 // Stops the server until the next allowServer. Waits at most a second, because a callback may take any time.
-void stopServer();
+void AaTrblTechLogSrvStop();
 } // namespace aaTrbl

@@ -17,7 +17,7 @@ int call(TAaTrblFileCb callback, const File& file)
     return callback(file->logicalName.c_str(), file->userData);
 }
 
-SAaTrblFileStoreResp offer(const FileRecord& file, bool isLast)
+SAaTrblFileStoreResp offer(const SAaTrblFileRecord& file, bool isLast)
 {
     SAaTrblFileStoreResp answer{EAaTrblStatus_FileUploadable, isLast, file.compression};
     aaCopyText(answer.logicalName, file.logicalName.c_str());
@@ -43,7 +43,8 @@ SAaTrblFilePrepareResp Transfer::freeze(u32 coverage)
         return noFiles;
     }
     exists_ = true;
-    const Files covered = registry_.lock([&](const FileRecord& file) { return file.priority <= coverage; });
+    const Files covered =
+        registry_.lock([&](const SAaTrblFileRecord& file) { return file.priority <= coverage; });
     files_.assign(covered.begin(), covered.end());
     return prepareFiles();
 }
@@ -94,7 +95,7 @@ SAaTrblFilePrepareResp Transfer::freezeSelected(u32 coverage, const std::vector<
         end(false);
         return noFiles;
     }
-    const auto isNamed = [&](const FileRecord& file) {
+    const auto isNamed = [&](const SAaTrblFileRecord& file) {
         return file.priority <= coverage && std::ranges::count(names, file.logicalName);
     };
     for (int index = 0; const File& file : registry_.lock(isNamed)) {
