@@ -50,7 +50,7 @@ AA_API void* mmap(void* address, size_t length, int protection, int flags, int f
     const auto __libc_mmap = nextDefinition(known, "mmap");
     AA_ASSERT(nullptr != __libc_mmap);
     void* const mapping = __libc_mmap(address, length, protection, flags, fd, offset);
-    if (mapping != MAP_FAILED && statusFlag.load(relaxed) == Status::Enabled)
+    if (mapping != MAP_FAILED && statusFlag.load(relaxed) == EAaAllocationTraceFlag_Enabled)
         mmapTrace(mapping, length);
     return mapping;
 }
@@ -64,7 +64,7 @@ AA_API int munmap(void* address, size_t length) noexcept
     static int (*known)(void*, size_t) noexcept;
     const auto __libc_munmap = nextDefinition(known, "munmap");
     AA_ASSERT(nullptr != __libc_munmap);
-    if (address != nullptr && statusFlag.load(relaxed) == Status::Enabled)
+    if (address != nullptr && statusFlag.load(relaxed) == EAaAllocationTraceFlag_Enabled)
         removeMmapTrace(address);
     return __libc_munmap(address, length);
 }

@@ -82,7 +82,7 @@ EAaAllocationTraceRet enableTracing()
     [[maybe_unused]] static const int forks = aaAtFork(hooksBeforeFork, hooksInParent, forgetInChild);
     {
         const AaMutexLock control(controlLock);
-        if (statusFlag == Status::Enabled) {
+        if (statusFlag == EAaAllocationTraceFlag_Enabled) {
             print.wrn("%s(): Tracing is not ready to be enabled or already running", __func__);
             return EAaAllocationTraceRet_AlreadyRunning;
         }
@@ -91,10 +91,10 @@ EAaAllocationTraceRet enableTracing()
             startRecording(*tracerInstance);
             return EAaAllocationTraceRet_Ok;
         }
-        statusFlag = Status::Starting;
+        statusFlag = EAaAllocationTraceFlag_Starting;
         if (const EAaAllocationTraceRet result = createTracer()) {
             print.err("%s(): Failed to configure tracing, message: \"%s\"", __func__, retErrorName(result));
-            statusFlag = Status::Disabled;
+            statusFlag = EAaAllocationTraceFlag_Disabled;
             return result;
         }
         startRecording(*tracerInstance);
@@ -107,9 +107,9 @@ EAaAllocationTraceRet enableTracing()
 EAaAllocationTraceRet stopTracing()
 {
     const AaMutexLock control(controlLock);
-    if (statusFlag != Status::Enabled)
+    if (statusFlag != EAaAllocationTraceFlag_Enabled)
         return notEnabled(__func__);
-    stopRecording(Status::Stopped);
+    stopRecording(EAaAllocationTraceFlag_Stopped);
     return EAaAllocationTraceRet_Ok;
 }
 
@@ -119,12 +119,12 @@ EAaAllocationTraceRet dump(bool decoded)
     const AaMutexLock control(controlLock);
     if (!tracerInstance)
         return notEnabled(operation);
-    const Status before = statusFlag;
-    stopRecording(Status::Dumping);
+    const EAaAllocationTraceFlag before = statusFlag;
+    stopRecording(EAaAllocationTraceFlag_Dumping);
     const EAaAllocationTraceRet result = tracerInstance->dumpTraces(decoded);
     if (result != EAaAllocationTraceRet_Ok)
         print.err("%s(): Dumping failed with message: \"%s\"", operation, retErrorName(result));
-    if (before == Status::Enabled)
+    if (before == EAaAllocationTraceFlag_Enabled)
         startRecording(*tracerInstance);
     else
         statusFlag = before;
@@ -140,7 +140,7 @@ EAaAllocationTraceRet disableTracing()
             print.err("%s(): Allocation tracing is not initialized!", __func__);
             return EAaAllocationTraceRet_NotEnabled;
         }
-        stopRecording(Status::Disabling);
+        stopRecording(EAaAllocationTraceFlag_Disabling);
         result = tracerInstance->dumpTraces(false);
         if (result == EAaAllocationTraceRet_Ok) {
             print.dbg("%s(): Dumping finished successfully!", __func__);
@@ -151,7 +151,7 @@ EAaAllocationTraceRet disableTracing()
             print.err("%s(): Failed to dump traces, message: \"%s\"", __func__, retErrorName(result));
         }
         delete std::exchange(tracerInstance, nullptr);
-        statusFlag = Status::Disabled;
+        statusFlag = EAaAllocationTraceFlag_Disabled;
     }
     updateRegistration();
     return result;

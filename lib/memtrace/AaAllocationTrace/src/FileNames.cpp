@@ -21,10 +21,10 @@ bool cutNumber(std::string_view& name, u64& number)
 
 } // namespace
 
-const char* rawPrefix(PoolType type)
+const char* rawPrefix(EPoolType type)
 {
-    return type == PoolType::Mmap            ? "memory_allocation_trace_mmap_log_"
-           : type == PoolType::UnmatchedFree ? "memory_allocation_trace_free_log_"
+    return type == EPoolType_Mmap            ? "memory_allocation_trace_mmap_log_"
+           : type == EPoolType_UnmatchedFree ? "memory_allocation_trace_free_log_"
                                              : "memory_allocation_trace_log_";
 }
 
@@ -34,7 +34,7 @@ std::optional<RawFileName> readRawFileName(std::string_view name, std::string_vi
     cutEnd(name, ".xz");
     if (cutEnd(name, ".log") && cutNumber(name, pid) && cutNumber(name, microseconds) &&
         cutNumber(name, seconds) && cutNumber(name, pool) && cutEnd(name, program))
-        for (PoolType type : {PoolType::Glibc, PoolType::Mmap, PoolType::UnmatchedFree})
+        for (EPoolType type : {EPoolType_Glibc, EPoolType_Mmap, EPoolType_UnmatchedFree})
             if (name == rawPrefix(type))
                 return RawFileName{type, seconds * 1'000'000 + microseconds, u32(pid)};
     return {};

@@ -8,12 +8,12 @@
 
 namespace aaallocationtrace {
 
-enum class PoolType { Mmap, Glibc, UnmatchedFree };
+enum EPoolType { EPoolType_Mmap, EPoolType_Glibc, EPoolType_UnmatchedFree };
 
 // A raw file is <prefix><program>_<pool>_<seconds>_<microseconds>_<pid>.log, with .xz when compressed.
-const char* rawPrefix(PoolType type);
+const char* rawPrefix(EPoolType type);
 struct RawFileName {
-    PoolType type;
+    EPoolType type;
     u64 time; // microseconds since 1970
     u32 pid;  // several processes of a program may be traced at the same time
     bool isOwn() const { return pid == u32(getpid()); }

@@ -14,7 +14,7 @@ AA_API void __libc_free(void*) noexcept;
 
 namespace aaallocationtrace {
 
-constinit std::atomic<Status> statusFlag{Status::Disabled};
+constinit std::atomic<EAaAllocationTraceFlag> statusFlag{EAaAllocationTraceFlag_Disabled};
 constinit decltype(qox_malloc) qox_malloc{__libc_malloc};
 constinit decltype(qox_calloc) qox_calloc{__libc_calloc};
 constinit decltype(qox_realloc) qox_realloc{__libc_realloc};
@@ -55,7 +55,7 @@ private:
 };
 
 // Inline, so that it adds no frame to the backtrace.
-[[gnu::always_inline]] inline void* trace(PoolType type, void* pointer, size_t size)
+[[gnu::always_inline]] inline void* trace(EPoolType type, void* pointer, size_t size)
 {
     if (pointer == nullptr)
         return nullptr;
@@ -67,7 +67,7 @@ private:
     return pointer;
 }
 
-void removeTrace(PoolType type, void* pointer)
+void removeTrace(EPoolType type, void* pointer)
 {
     if (pointer == nullptr)
         return;
@@ -77,28 +77,28 @@ void removeTrace(PoolType type, void* pointer)
 
 void* traced_malloc(size_t size) noexcept
 {
-    return trace(PoolType::Glibc, __libc_malloc(size), size);
+    return trace(EPoolType_Glibc, __libc_malloc(size), size);
 }
 
 void* traced_calloc(size_t count, size_t size) noexcept
 {
-    return trace(PoolType::Glibc, __libc_calloc(count, size), count * size);
+    return trace(EPoolType_Glibc, __libc_calloc(count, size), count * size);
 }
 
 void* traced_realloc(void* old, size_t size) noexcept
 {
-    removeTrace(PoolType::Glibc, old);
+    removeTrace(EPoolType_Glibc, old);
     void* const pointer = __libc_realloc(old, size);
-    return size != 0 ? trace(PoolType::Glibc, pointer, size) : pointer;
+    return size != 0 ? trace(EPoolType_Glibc, pointer, size) : pointer;
 }
 
 void traced_free(void* pointer) noexcept
 {
-    removeTrace(PoolType::Glibc, pointer);
+    removeTrace(EPoolType_Glibc, pointer);
     __libc_free(pointer);
 }
 
-void forwardOnly(Status status)
+void forwardOnly(EAaAllocationTraceFlag status)
 {
     statusFlag = status;
     recorder = nullptr;
@@ -112,12 +112,12 @@ void forwardOnly(Status status)
 
 void mmapTrace(void* address, size_t length) noexcept
 {
-    trace(PoolType::Mmap, address, length);
+    trace(EPoolType_Mmap, address, length);
 }
 
 void removeMmapTrace(void* address) noexcept
 {
-    removeTrace(PoolType::Mmap, address);
+    removeTrace(EPoolType_Mmap, address);
 }
 
 void startRecording(AllocationTracer& tracer)
@@ -126,11 +126,11 @@ void startRecording(AllocationTracer& tracer)
     qox_realloc = traced_realloc;
     qox_calloc = traced_calloc;
     qox_malloc = traced_malloc;
-    statusFlag = Status::Enabled;
+    statusFlag = EAaAllocationTraceFlag_Enabled;
     recorder = &tracer; // last: the free of every recorded block must be seen
 }
 
-void stopRecording(Status status)
+void stopRecording(EAaAllocationTraceFlag status)
 {
     forwardOnly(status);
     while (visitors != 0) // sleep, because a visitor may have a lower priority
@@ -149,7 +149,7 @@ void hooksInParent()
 
 void hooksInChild()
 {
-    forwardOnly(Status::Disabled);
+    forwardOnly(EAaAllocationTraceFlag_Disabled);
     visitors = 0;
     isInside = false;
 }

@@ -11,8 +11,15 @@ namespace aaallocationtrace {
 
 class AllocationTracer;
 
-enum class Status : u32 { Starting = 1, Stopped = 2, Disabled = 3, Disabling = 4, Dumping = 5, Enabled = 6 };
-extern std::atomic<Status> statusFlag;
+enum EAaAllocationTraceFlag : u32 {
+    EAaAllocationTraceFlag_Starting = 1,
+    EAaAllocationTraceFlag_Stopped = 2,
+    EAaAllocationTraceFlag_Disabled = 3,
+    EAaAllocationTraceFlag_Disabling = 4,
+    EAaAllocationTraceFlag_Dumping = 5,
+    EAaAllocationTraceFlag_Enabled = 6
+};
+extern std::atomic<EAaAllocationTraceFlag> statusFlag;
 
 // Without noexcept in these types, each function would need a frame and a call instead of a jump.
 extern std::atomic<void* (*)(size_t) noexcept> qox_malloc;
@@ -26,7 +33,7 @@ void removeMmapTrace(void* address) noexcept;
 // Sets the status to Enabled. All threads then record into the tracer.
 void startRecording(AllocationTracer& tracer);
 // Sets the status and waits until no thread uses the tracer any more.
-void stopRecording(Status status);
+void stopRecording(EAaAllocationTraceFlag status);
 
 // Call these around a fork. The child never records: threads that it doesn't have may hold the pools' locks.
 void hooksBeforeFork();

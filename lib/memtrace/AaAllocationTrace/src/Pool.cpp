@@ -2,11 +2,11 @@
 
 namespace aaallocationtrace {
 
-bool Pool::configure(const Config& config, u32 capacity, PoolType type, u32 id, RawFolder& folder)
+bool Pool::configure(const Config& config, u32 capacity, EPoolType type, u32 id, RawFolder& folder)
 {
     folder_ = &folder;
     capacity_ = capacity;
-    depth_ = type == PoolType::UnmatchedFree ? 0 : config.callStackDepth;
+    depth_ = type == EPoolType_UnmatchedFree ? 0 : config.callStackDepth;
     id_ = id;
     type_ = type;
     keepsFreed_ = config.mode == modeHeapProfile;
@@ -14,7 +14,7 @@ bool Pool::configure(const Config& config, u32 capacity, PoolType type, u32 id, 
     chains_.reset(new (std::nothrow) Index[capacity]{});
     frames_.reset(new (std::nothrow) void*[size_t(capacity) * depth_]);
     if (config.allocationTimestampEnabled)
-        times_.reset(new (std::nothrow) Times[capacity]);
+        times_.reset(new (std::nothrow) SSingleTraceTimeInfo[capacity]);
     return slots_ && chains_ && frames_ && (times_ || !config.allocationTimestampEnabled);
 }
 
@@ -49,7 +49,7 @@ bool Pool::removeElement(void* pointer)
         slots_[index - 1] = {.next = std::exchange(firstFree_, index)};
         --usedCount_;
     } else if (times_) {
-        times_[index - 1].deallocation = time(nullptr);
+        times_[index - 1].deallocationTime = time(nullptr);
     }
     return true;
 }
@@ -69,7 +69,7 @@ void Pool::moveInto(RawFile& file)
 {
     for (size_t i = 0; i < touchedCount_; ++i)
         if (const Slot& slot = slots_[i]; slot.pointer)
-            file.add(times_ ? times_[i] : Times{}, slot.pointer, slot.size,
+            file.add(times_ ? times_[i] : SSingleTraceTimeInfo{}, slot.pointer, slot.size,
                      {frames_.get() + i * depth_, slot.depth});
     if (!file.finish())
         lostTraces_ += usedCount_;

@@ -12,7 +12,7 @@ namespace aaallocationtrace {
 class Pool {
 public:
     // Returns false if there is no memory.
-    bool configure(const Config& config, u32 capacity, PoolType type, u32 id, RawFolder& folder);
+    bool configure(const Config& config, u32 capacity, EPoolType type, u32 id, RawFolder& folder);
 
     void addElement(void* pointer, size_t size, std::span<void* const> frames);
     // Returns whether there was a record. In a heap profile, the record stays until the next dump.
@@ -38,12 +38,12 @@ private:
     std::unique_ptr<Slot[]> slots_;
     std::unique_ptr<Index[]> chains_;
     std::unique_ptr<void*[]> frames_;
-    std::unique_ptr<Times[]> times_; // NULL if times are not kept
+    std::unique_ptr<SSingleTraceTimeInfo[]> times_; // NULL if times are not kept
     u32 capacity_ = 0, depth_ = 0, id_ = 0;
     u32 usedCount_ = 0, touchedCount_ = 0; // slots from touchedCount_ on are free but not in the free list
     Index firstFree_ = 0;
     std::atomic<u32> lostTraces_{0};
-    PoolType type_ = PoolType::Glibc;
+    EPoolType type_ = EPoolType_Glibc;
     bool keepsFreed_ = false;
 };
 

@@ -40,7 +40,7 @@ void RawFolder::resetAndCheck()
     usage = 0;
 }
 
-RawFile::RawFile(RawFolder& folder, PoolType type, u32 poolId)
+RawFile::RawFile(RawFolder& folder, EPoolType type, u32 poolId)
     : folder_(folder), room_(new (std::nothrow) Room)
 {
     if (!room_)
@@ -56,7 +56,7 @@ RawFile::RawFile(RawFolder& folder, PoolType type, u32 poolId)
     isSound_ = bool(file_);
 }
 
-void RawFile::add(Times times, void* pointer, size_t size, std::span<void* const> frames)
+void RawFile::add(SSingleTraceTimeInfo times, void* pointer, size_t size, std::span<void* const> frames)
 {
     if (!isSound_)
         return;
@@ -71,8 +71,8 @@ void RawFile::add(Times times, void* pointer, size_t size, std::span<void* const
         end = stpcpy(end, "0x");
         number(uintptr_t(value), 16);
     };
-    number(times.allocation);
-    number(times.deallocation);
+    number(times.allocationTime);
+    number(times.deallocationTime);
     address(pointer);
     number(size);
     for (void* frame : frames)

@@ -12,8 +12,8 @@
 
 namespace aaallocationtrace {
 
-struct Times {
-    time_t allocation, deallocation; // 0: unknown
+struct SSingleTraceTimeInfo {
+    time_t allocationTime, deallocationTime; // 0: unknown
 };
 
 // The folder of a tracer's raw files, and the space that they have used there since the last report.
@@ -29,8 +29,8 @@ struct RawFolder {
 
 class RawFile {
 public:
-    RawFile(RawFolder& folder, PoolType type, u32 poolId);
-    void add(Times times, void* pointer, size_t size, std::span<void* const> frames);
+    RawFile(RawFolder& folder, EPoolType type, u32 poolId);
+    void add(SSingleTraceTimeInfo times, void* pointer, size_t size, std::span<void* const> frames);
     // Returns false if the file could not be written. The file is deleted then.
     bool finish();
     void compress();

@@ -47,12 +47,12 @@ void setMode(std::string_view mode)
 
 void printConfig()
 {
-    const Status status = statusFlag;
+    const EAaAllocationTraceFlag status = statusFlag;
     aaShellLine();
-    aaShellLine("Allocation tracing is %s", status == Status::Enabled   ? "running"
-                                            : status == Status::Stopped ? "stopped."
-                                            : status == Status::Dumping ? "during dumping."
-                                                                        : "not running.");
+    aaShellLine("Allocation tracing is %s", status == EAaAllocationTraceFlag_Enabled   ? "running"
+                                            : status == EAaAllocationTraceFlag_Stopped ? "stopped."
+                                            : status == EAaAllocationTraceFlag_Dumping ? "during dumping."
+                                                                                       : "not running.");
     Config config;
     config.readConfiguration();
     aaShellLine("Configuration:");

@@ -42,9 +42,9 @@ bool AllocationTracer::configurePools(u32 capacity)
     print.dbg("%s(): Creating %u pools with %u elements, backtrace size is %u , dumpPath: %s", __func__,
               config_.poolCount, capacity, config_.callStackDepth, config_.fileLocation.c_str());
     for (u32 id = 0; id < config_.poolCount; ++id) {
-        const PoolType type = id < glibcPoolCount()    ? PoolType::Glibc
-                              : id == glibcPoolCount() ? PoolType::Mmap
-                                                       : PoolType::UnmatchedFree;
+        const EPoolType type = id < glibcPoolCount()    ? EPoolType_Glibc
+                               : id == glibcPoolCount() ? EPoolType_Mmap
+                                                        : EPoolType_UnmatchedFree;
         if (!pools_[id].configure(config_, capacity, type, id, folder_)) {
             print.dbg("%s(): Failed to allocate memory for traces", __func__);
             return false;

@@ -11,11 +11,11 @@ public:
     const Config& config() const { return config_; }
 
     // For any thread. type is Glibc or Mmap.
-    void addElement(PoolType type, void* pointer, size_t size, std::span<void* const> frames)
+    void addElement(EPoolType type, void* pointer, size_t size, std::span<void* const> frames)
     {
         poolOf(type, pointer).addElement(pointer, size, frames);
     }
-    void removeElement(PoolType type, void* pointer)
+    void removeElement(EPoolType type, void* pointer)
     {
         if (!poolOf(type, pointer).removeElement(pointer))
             pools_[config_.poolCount - 1].addElement(pointer, 0, {});
@@ -28,9 +28,9 @@ public:
 
 private:
     u32 glibcPoolCount() const { return config_.poolCount - Config::extraPools; }
-    Pool& poolOf(PoolType type, void* pointer)
+    Pool& poolOf(EPoolType type, void* pointer)
     {
-        return pools_[type == PoolType::Mmap ? glibcPoolCount() : uintptr_t(pointer) % glibcPoolCount()];
+        return pools_[type == EPoolType_Mmap ? glibcPoolCount() : uintptr_t(pointer) % glibcPoolCount()];
     }
     bool configurePools(u32 capacity);
     void dumpRawPoolsToFile();

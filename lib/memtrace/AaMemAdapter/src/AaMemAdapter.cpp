@@ -58,7 +58,7 @@ u32 AaMemAdapterEeInit(void)
     if (isRunning())
         return 0;
     startTracePool();
-    startPoolWatch();
+    AaMemAdapter_TracePool_aamem_EE_Init();
     startEus();
     AaConfigTagSetU32("sys.mem.trace.online", 1);
     print.inf("... Up and Running at EE level");
@@ -80,9 +80,10 @@ u32 AaMemAdapterEeUninit(void)
     Sink sink = logSink();
     if (activeMode() == Mode::AaMem)
         for (const i32 poolId : attachedPools())
-            checkPool(sink, poolId);
+            AaMemAdapter_TracePool_aamem_CheckPool(sink, poolId);
     switchOff();
-    stopPoolWatch(); // last: the free of a block that still has a record must be seen
+    // Last: the free of a block that still has a record must be seen.
+    AaMemAdapter_TracePool_aamem_EE_Uninit();
     print.inf("... Shutdown at EE level completed");
     return 0;
 }

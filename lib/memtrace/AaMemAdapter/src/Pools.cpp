@@ -31,8 +31,8 @@ void detach(i32 poolId)
     if (!std::exchange(LockedState()->pools[poolId].isAttached, false) || activeMode() != Mode::AaMem)
         return;
     Sink sink = logSink();
-    checkPool(sink, poolId);
-    cleanupPool(poolId);
+    AaMemAdapter_TracePool_aamem_CheckPool(sink, poolId);
+    AaMemAdapter_TracePool_aamem_CleanupPool(poolId);
 }
 
 i32 eventListener(const SAaMemEvent* event, ...)
@@ -62,12 +62,12 @@ i32 eventListener(const SAaMemEvent* event, ...)
 
 } // namespace
 
-void startPoolWatch()
+void AaMemAdapter_TracePool_aamem_EE_Init()
 {
     for (const u32 poolId : {AAMEM_POOL_BDM, AAMEM_POOL_SDM, AAMEM_POOL_MDM})
         attach(i32(poolId));
     const u32 setting = aaTagU32(listenerTag).value_or(listenerDefault);
-    print.inf("%s: config tag %s is set to %u", "AaMemAdapter_TracePool_aamem_EE_Init", listenerTag, setting);
+    print.inf("%s: config tag %s is set to %u", __func__, listenerTag, setting);
     if (setting == 0)
         return;
     for (u32 event = 0; event < EAaMemEvent_NbrOf; ++event)
@@ -77,7 +77,7 @@ void startPoolWatch()
     print.inf("Pool trace - heap trace event listener enabled");
 }
 
-void stopPoolWatch()
+void AaMemAdapter_TracePool_aamem_EE_Uninit()
 {
     if (!isInstalled.exchange(false))
         return;
@@ -86,7 +86,7 @@ void stopPoolWatch()
     print.inf("Pool trace - heap trace event listener disabled");
 }
 
-bool isListenerEnabled()
+bool AaMemAdapter_TracePool_aamem_IsListenerEnabled()
 {
     return isInstalled;
 }

@@ -5,9 +5,9 @@
 
 namespace aamemadapter {
 
-void startPoolWatch();
-void stopPoolWatch();
-bool isListenerEnabled();
+void AaMemAdapter_TracePool_aamem_EE_Init();
+void AaMemAdapter_TracePool_aamem_EE_Uninit();
+bool AaMemAdapter_TracePool_aamem_IsListenerEnabled();
 // Switches block events on or off. While they are off, pooled memory doesn't call the listener for blocks.
 void listenToBlocks(bool isWanted);
 

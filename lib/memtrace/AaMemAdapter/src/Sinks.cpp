@@ -97,7 +97,7 @@ Sink fileSink(const char* path, bool append)
     return sink;
 }
 
-void dumpDynLibInfo(Sink& sink)
+void AaMemAdapter_Helpers_DumpDynLibInfo(Sink& sink)
 {
     sink.write(&sink, "Dynamic Libs:");
     for (const auto& [name, address] : loadedLibraries())
@@ -105,7 +105,7 @@ void dumpDynLibInfo(Sink& sink)
     sink.write(&sink, "%s", "");
 }
 
-bool isLibraryMapped(const char* fileName)
+bool AaMemAdapter_Helpers_IsDynLibMapped(const char* fileName)
 {
     return std::ranges::any_of(loadedLibraries(), [fileName](const auto& library) {
         return library.first.substr(library.first.rfind('/') + 1) == fileName;

@@ -9,7 +9,7 @@ Sink logSink(); // ready without open()
 Sink fileSink(const char* path, bool append);
 
 // Writes the load addresses of the libraries, at the start of a dump. Backtraces are useless without them.
-void dumpDynLibInfo(Sink& sink);
-bool isLibraryMapped(const char* fileName);
+void AaMemAdapter_Helpers_DumpDynLibInfo(Sink& sink);
+bool AaMemAdapter_Helpers_IsDynLibMapped(const char* fileName);
 
 } // namespace aamemadapter

@@ -40,7 +40,7 @@ Mode deriveEffectiveMode()
     const char* const by = byParameter ? "through" : "with";
     if (mode == Mode::AaMem) {
         print.inf("%s: aamem-mode set for Allocation Tracing (%s)", step, source.c_str());
-    } else if (isLibraryMapped(wrapperLibrary)) {
+    } else if (AaMemAdapter_Helpers_IsDynLibMapped(wrapperLibrary)) {
         print.inf("%s: %s-mode set for Allocation Tracing %s %s%s", step, nameOf(mode), by, source.c_str(),
                   byParameter && mode == Mode::Malloc ? ")" : "");
     } else {
@@ -86,7 +86,7 @@ void tracingModeConfigTagListener(const char* name, const void* value, u32 lengt
 
 void tracingStateConfigTagListener(const char*, const void* value, u32 length)
 {
-    deriveEffectiveState(wordOf(value, length));
+    AaMemAdapter_AllocTracing_DeriveEffectiveState(wordOf(value, length));
 }
 
 } // namespace
@@ -101,9 +101,8 @@ void switchOff()
     listenToBlocks(false);
 }
 
-void deriveEffectiveState(std::optional<u32> tagValue)
+void AaMemAdapter_AllocTracing_DeriveEffectiveState(std::optional<u32> tagValue)
 {
-    static constexpr char step[] = "AaMemAdapter_AllocTracing_DeriveEffectiveState";
     const AaCancelGuard cancel;
     const AaConfigTagLock lock;
     u32 wanted = AaConfigRadGetValue(tracingEnableKey);
@@ -117,26 +116,25 @@ void deriveEffectiveState(std::optional<u32> tagValue)
     if (wanted > 1 || !isRunning())
         return;
     if (wanted == AaMemAdapter_AllocTracing_IsEnabled())
-        return print.inf("%s: no change of Allocation Tracing state (%s=%u)", step, source.c_str(), wanted);
+        return print.inf("%s: no change of Allocation Tracing state (%s=%u)", __func__, source.c_str(),
+                         wanted);
     wanted ? switchOn() : switchOff();
-    print.inf("%s: %s Allocation Tracing (%s=%u)", step, wanted ? "ENABLED" : "DISABLED", source.c_str(),
+    print.inf("%s: %s Allocation Tracing (%s=%u)", __func__, wanted ? "ENABLED" : "DISABLED", source.c_str(),
               wanted);
 }
 
-void registerModeListener()
+void AaMemAdapter_AllocTracing_RegisterModeListener()
 {
     const AaConfigTagLock lock;
     modeConfigTag = Mode(std::min(aaTagU32(modeTag).value_or(0), u32(Mode::MallocToFile)));
     AaConfigTagRegister(modeTag, tracingModeConfigTagListener);
-    print.inf("%s: Registered listener on config tag %s for Allocation Tracing mode",
-              "AaMemAdapter_AllocTracing_RegisterModeListener", modeTag);
+    print.inf("%s: Registered listener on config tag %s for Allocation Tracing mode", __func__, modeTag);
 }
 
-void registerStateListener()
+void AaMemAdapter_AllocTracing_RegisterTagListeners()
 {
     AaConfigTagRegister(enableTag, tracingStateConfigTagListener);
-    print.inf("%s: Registered listener on config tag %s for Allocation Tracing state",
-              "AaMemAdapter_AllocTracing_RegisterTagListeners", enableTag);
+    print.inf("%s: Registered listener on config tag %s for Allocation Tracing state", __func__, enableTag);
 }
 
 Mode effectiveMode()
@@ -171,11 +169,11 @@ u32 AaMemAdapter_AllocTracing_SetModeFromString(const char* text, const char* fi
     for (const Mode mode : {Mode::AaMem, Mode::Malloc, Mode::MallocToFile}) {
         if (!text || strcmp(text, nameOf(mode)) != 0)
             continue;
-        if (mode != Mode::AaMem && !isLibraryMapped(wrapperLibrary))
+        if (mode != Mode::AaMem && !AaMemAdapter_Helpers_IsDynLibMapped(wrapperLibrary))
             return EAaMemAdapterModeRet_NoWrapper;
         if (mode == Mode::MallocToFile && fileName) {
             const AaConfigTagLock lock;
-            setHeapLogName(fileName);
+            AaMemAdapter_TracePool_mallocToFile_SetDumpFileName(fileName);
         }
         if (mode == effectiveMode())
             return EAaMemAdapterModeRet_AlreadySet;

@@ -6,9 +6,9 @@
 
 namespace aamemadapter {
 
-void deriveEffectiveState(std::optional<u32> tagValue = {});
-void registerModeListener();
-void registerStateListener();
+void AaMemAdapter_AllocTracing_DeriveEffectiveState(std::optional<u32> tagValue = {});
+void AaMemAdapter_AllocTracing_RegisterModeListener();
+void AaMemAdapter_AllocTracing_RegisterTagListeners();
 void switchOff();
 
 Mode effectiveMode(); // the mode in which tracing runs or last ran

@@ -16,7 +16,7 @@ using Backtrace = std::vector<void*>;
 using HeapText = std::unique_ptr<char, decltype(&free)>;
 
 struct Trace {
-    Times times;
+    SSingleTraceTimeInfo times;
     uintptr_t pointer;
     size_t size;
     const Backtrace* backtrace;
@@ -26,7 +26,7 @@ struct Entry {
     const Backtrace* backtrace = nullptr;
     u32 count = 0;
     size_t totalSize = 0;
-    std::vector<Times> times;
+    std::vector<SSingleTraceTimeInfo> times;
 };
 
 std::string decodeBacktrace(void* address)
@@ -54,8 +54,8 @@ public:
     bool writeReport(bool ofFreed);
 
 private:
-    void readFile(std::string path, PoolType type);
-    void processSingleLine(const std::string& line, PoolType type);
+    void readFile(std::string path, EPoolType type);
+    void processSingleLine(const std::string& line, EPoolType type);
     std::vector<Entry> createUniqueTraces(bool ofFreed) const;
     void writeEntry(ReportText& out, const Entry& entry, bool ofFreed);
 
@@ -83,7 +83,7 @@ void Decoder::readAllFilesToMemory()
     print.dbg("%s(): There were parsed %zu lines !", __func__, allocations_.size() + frees_.size());
 }
 
-void Decoder::readFile(std::string path, PoolType type)
+void Decoder::readFile(std::string path, EPoolType type)
 {
     static constexpr char step[] = "readAllFilesToMemory";
     if (constexpr std::string_view xz = ".xz"; path.ends_with(xz)) {
@@ -103,7 +103,7 @@ void Decoder::readFile(std::string path, PoolType type)
         print.wrn("%s(): Failed to remove \"%s\", retVal = %d", step, path.c_str(), result);
 }
 
-void Decoder::processSingleLine(const std::string& line, PoolType type)
+void Decoder::processSingleLine(const std::string& line, EPoolType type)
 {
     const char* rest = line.c_str();
     const auto field = [&](int base) { // returns 0 if the field is missing
@@ -121,7 +121,7 @@ void Decoder::processSingleLine(const std::string& line, PoolType type)
     for (u64 address; backtrace.size() < config_.callStackDepth && (address = field(16)) != 0;)
         backtrace.push_back(reinterpret_cast<void*>(address));
     trace.backtrace = &*backtraces_.insert(std::move(backtrace)).first;
-    (type == PoolType::UnmatchedFree ? frees_ : allocations_).push_back(trace);
+    (type == EPoolType_UnmatchedFree ? frees_ : allocations_).push_back(trace);
 }
 
 // A free has no record in the pool if that record was already written to a file. It then belongs to the
@@ -129,17 +129,19 @@ void Decoder::processSingleLine(const std::string& line, PoolType type)
 void Decoder::matchUntracedFreeWithAllocations()
 {
     print.dbg("%s(): [ENTRY] Matching free traces with allocations", __func__);
-    const auto keyOf = [](const Trace& trace) { return std::pair(trace.pointer, trace.times.allocation); };
+    const auto keyOf = [](const Trace& trace) {
+        return std::pair(trace.pointer, trace.times.allocationTime);
+    };
     std::multimap<std::pair<uintptr_t, time_t>, Trace*> open;
     for (Trace& trace : allocations_)
-        if (trace.times.deallocation == 0)
+        if (trace.times.deallocationTime == 0)
             open.emplace(keyOf(trace), &trace);
     u32 matches = 0;
     for (const Trace& freed : frees_) {
         auto candidate = open.upper_bound(keyOf(freed));
         if (candidate == open.begin() || (--candidate)->second->pointer != freed.pointer)
             continue;
-        candidate->second->times.deallocation = freed.times.allocation;
+        candidate->second->times.deallocationTime = freed.times.allocationTime;
         open.erase(candidate);
         ++matches;
     }
@@ -161,13 +163,13 @@ std::vector<Entry> Decoder::createUniqueTraces(bool ofFreed) const
     std::vector<Entry> entries;
     std::unordered_map<const Backtrace*, size_t> places;
     for (const Trace& trace : allocations_) {
-        if ((trace.times.deallocation != 0) != ofFreed)
+        if ((trace.times.deallocationTime != 0) != ofFreed)
             continue;
         const auto [place, isNew] = places.try_emplace(trace.backtrace, entries.size());
         Entry& entry = isNew ? entries.emplace_back(Entry{trace.backtrace}) : entries[place->second];
         ++entry.count;
         entry.totalSize += trace.size;
-        if (trace.times.allocation != 0)
+        if (trace.times.allocationTime != 0)
             entry.times.push_back(trace.times);
     }
     std::ranges::sort(entries, {}, &Entry::totalSize);
@@ -179,11 +181,11 @@ void Decoder::writeEntry(ReportText& out, const Entry& entry, bool ofFreed)
     out(ofFreed ? "\n%zu bytes were allocated in %u blocks and deallocated\n"
                 : "\n%zu bytes in are possibly lost in %u blocks\n",
         entry.totalSize, entry.count);
-    for (int number = 0; const Times& times : entry.times) {
-        const std::string allocated = localTimeText(times.allocation);
+    for (int number = 0; const SSingleTraceTimeInfo& times : entry.times) {
+        const std::string allocated = localTimeText(times.allocationTime);
         if (ofFreed)
             out("\tallocation;deallocation %d time stamp [%s;%s]\n", ++number, allocated.c_str(),
-                localTimeText(times.deallocation).c_str());
+                localTimeText(times.deallocationTime).c_str());
         else if (!allocated.empty())
             out("\tallocation %d time stamp [%s]\n", ++number, allocated.c_str());
     }

@@ -107,10 +107,10 @@ public:
         if (std::exchange(isRegistered_, true))
             return;
         print.inf("%s", announcement.c_str());
-        registerModeListener();
+        AaMemAdapter_AllocTracing_RegisterModeListener();
         if (derivesState)
-            deriveEffectiveState();
-        registerStateListener();
+            AaMemAdapter_AllocTracing_DeriveEffectiveState();
+        AaMemAdapter_AllocTracing_RegisterTagListeners();
         subscribe();
     }
 
@@ -118,7 +118,7 @@ public:
     {
         const AaCancelGuard cancel;
         if (const AaConfigTagLock lock; isRegistered_)
-            deriveEffectiveState();
+            AaMemAdapter_AllocTracing_DeriveEffectiveState();
     }
 
 private:
@@ -132,14 +132,14 @@ private:
                   AaSysComSicadGetCpid(address()), role());
         registerDumpFile();
         if (const AaConfigTagLock lock; isRegistered_ && subscribe()) // follow() was called before
-            deriveEffectiveState();
+            AaMemAdapter_AllocTracing_DeriveEffectiveState();
         return {{AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),
                  [this](AaMessage& change) {
                      debug("RAD tag changed");
                      const AaCancelGuard cancel;
                      const AaConfigTagLock lock;
                      if (change.as<u32>() == tracingEnableKey)
-                         deriveEffectiveState();
+                         AaMemAdapter_AllocTracing_DeriveEffectiveState();
                      else if (change.as<u32>() == quarantineLengthKey)
                          renewQuarantine();
                  }},
@@ -158,7 +158,7 @@ private:
         const auto text = [](const char* what) {
             return aaFormat("%s: Controller - %s", identity.function, what);
         };
-        if (!std::exchange(isDelayHandled_, true) && isListenerEnabled()) {
+        if (!std::exchange(isDelayHandled_, true) && AaMemAdapter_TracePool_aamem_IsListenerEnabled()) {
             const u32 delay = AaConfigRadGetValue(aaRadKey("AaMemAdapterHeapTracingDelay"));
             if (delay == 0) {
                 follow(text("Enables event listener for heap traces (without delay)"), true);

@@ -11,6 +11,6 @@ void stopEus();
 // Switches tracing according to its settings, unless the start-up delay still runs.
 void deriveStateAgain();
 
-void printTimestampOfLastValidationCycle();
+void AaMemAdapter_RtTrace_PrintTimestampOfLastValidationCycle();
 
 } // namespace aamemadapter

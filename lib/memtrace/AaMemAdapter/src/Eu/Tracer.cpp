@@ -55,7 +55,7 @@ private:
             readConfigs();
         if (isOn && Clock::now() >= next_) {
             Sink sink = logSink();
-            validateTraces(sink, [] { return runtimeTracer().isStopping(); });
+            AaMemAdapter_TracePool_Validate(sink, [] { return runtimeTracer().isStopping(); });
             noteValidation();
             next_ = never;
         }
@@ -109,7 +109,7 @@ Eu& runtimeTracer()
     return instance;
 }
 
-void printTimestampOfLastValidationCycle()
+void AaMemAdapter_RtTrace_PrintTimestampOfLastValidationCycle()
 {
     SAaTimeOptimized time;
     {

@@ -97,7 +97,7 @@ bool isTracingPossible()
 {
     if (!isAdapterEnabled("Alloc. Tracing is not possible"))
         return false;
-    if (effectiveMode() == Mode::AaMem || isLibraryMapped(wrapperLibrary))
+    if (effectiveMode() == Mode::AaMem || AaMemAdapter_Helpers_IsDynLibMapped(wrapperLibrary))
         return true;
     tellMissingWrapper(nameOf(effectiveMode()));
     return false;

@@ -99,7 +99,7 @@ i32 switchStatus(bool on)
         return commandDone;
     }
     const char* const output = on ? getenv(outputVariable) : "/dev/null";
-    if (!isLibraryMapped(debugLibrary))
+    if (!AaMemAdapter_Helpers_IsDynLibMapped(debugLibrary))
         return fail(aaFormat("this process was not started with LD_PRELOAD=%s!", debugLibrary));
     if (!output)
         return fail("no output file is set (-o)!");

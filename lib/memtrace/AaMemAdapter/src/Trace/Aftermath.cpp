@@ -74,13 +74,14 @@ void Aftermath::raise(const Damage& damage)
 {
     const AaCancelGuard cancel;
     if (damage.isWrite && AaMemAdapter_RtTrace_IsEnabled())
-        printTimestampOfLastValidationCycle();
+        AaMemAdapter_RtTrace_PrintTimestampOfLastValidationCycle();
     const Origin& origin = damage.record.origin;
     char text[255];
     const int length = snprintf(
         text, sizeof text, "%s (user block=%lX, size=%lu, freed by: EU=%X (%s), stack=", damage.headline,
         uintptr_t(damage.user), damage.record.record.size, origin.eu.id, origin.eu.name.data());
-    makeBacktraceString(std::span(text).first(sizeof text - 1).subspan(size_t(length)), origin);
+    AaMemAdapter_Helpers_MakeBacktraceString(std::span(text).first(sizeof text - 1).subspan(size_t(length)),
+                                             origin);
     strcat(text, ")");
     printCallers("freed by", origin);
     print.inf("below dump contains %d bytes before and %d bytes after damaged block", damage.before,

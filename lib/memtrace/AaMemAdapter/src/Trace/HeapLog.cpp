@@ -21,34 +21,32 @@ bool hasLostLines = false;
 
 } // namespace
 
-void setHeapLogName(const char* path)
+void AaMemAdapter_TracePool_mallocToFile_SetDumpFileName(const char* path)
 {
     aaCopyText(fileName, path);
 }
 
-void openHeapLog()
+void AaMemAdapter_TracePool_mallocToFile_EntryHook()
 {
-    static constexpr char step[] = "AaMemAdapter_TracePool_mallocToFile_EntryHook";
     if (!*fileName)
-        setHeapLogName("/rpram/mema_dump.log");
+        AaMemAdapter_TracePool_mallocToFile_SetDumpFileName("/rpram/mema_dump.log");
     Sink sink = fileSink(fileName, false);
     sink.open(&sink);
-    dumpDynLibInfo(sink);
+    AaMemAdapter_Helpers_DumpDynLibInfo(sink);
     AaDescriptor opened;
     if (sink.close(&sink) == 0)
         opened.reset(open(aaNativePath(fileName).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
     if (!opened)
-        return print.err("%s: failed to open dump file %s!", step, fileName);
-    print.inf("%s: opened dump file %s for writing", step, fileName);
+        return print.err("%s: failed to open dump file %s!", __func__, fileName);
+    print.inf("%s: opened dump file %s for writing", __func__, fileName);
     zoneMinutes = AaSysTimeTimezoneGetOffset();
     const AaMutexLock lock(fileLock);
     file = opened.release();
     hasLostLines = false;
 }
 
-void closeHeapLog()
+void AaMemAdapter_TracePool_mallocToFile_ExitHook()
 {
-    static constexpr char step[] = "AaMemAdapter_TracePool_mallocToFile_ExitHook";
     AaDescriptor closing;
     {
         const AaMutexLock lock(fileLock);
@@ -57,9 +55,9 @@ void closeHeapLog()
     if (!closing)
         return;
     if (closing.close() && !hasLostLines)
-        print.inf("%s: closed dump file %s", step, fileName);
+        print.inf("%s: closed dump file %s", __func__, fileName);
     else
-        print.err("%s: failed to close dump file %s!", step, fileName);
+        print.err("%s: failed to close dump file %s!", __func__, fileName);
 }
 
 [[gnu::noinline]] void logHeapEvent(Block block, std::optional<size_t> size)
@@ -70,7 +68,7 @@ void closeHeapLog()
     const int errorBefore = errno;
     const Origin origin = captureOrigin();
     char frames[180], line[256];
-    makeBacktraceString(frames, origin);
+    AaMemAdapter_Helpers_MakeBacktraceString(frames, origin);
     const auto time = timeText(origin.time, zoneMinutes);
     const void* user = block.user();
     const int wanted = size ? snprintf(line, sizeof line, "%s, M, %14p, %7lu, %4X, %14s, %-s\n", time.data(),

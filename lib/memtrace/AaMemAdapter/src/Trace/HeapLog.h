@@ -6,9 +6,9 @@
 namespace aamemadapter {
 
 // Call these three with the tag lock held. A new name is used from the next opening on.
-void setHeapLogName(const char* path);
-void openHeapLog();
-void closeHeapLog();
+void AaMemAdapter_TracePool_mallocToFile_SetDumpFileName(const char* path);
+void AaMemAdapter_TracePool_mallocToFile_EntryHook();
+void AaMemAdapter_TracePool_mallocToFile_ExitHook();
 
 // For a free, size is empty.
 void logHeapEvent(Block block, std::optional<size_t> size);

@@ -10,16 +10,15 @@ constexpr u32 defaultDepth = 6, greatestDepth = 100, ownFrames = 4;
 constinit std::atomic<u32> wantedFrames{0}, skippedFrames{0};
 } // namespace
 
-u32 initBacktrace()
+u32 AaMemAdapter_TracePool_InitBacktrace()
 {
-    static constexpr char step[] = "AaMemAdapter_TracePool_InitBacktrace";
     const u32 configured = AaConfigRadGetValue(aaRadKey("AaMemAdapterHeapTracingCallstackDepth"));
     const u32 depth = configured ? std::min(configured, greatestDepth) : defaultDepth;
     const u32 extraSkip =
         std::min(AaConfigRadGetValue(aaRadKey("AaMemAdapterCallStackFrameSkipCount")), mostFrames);
-    print.dbg("%s: Backtrace depth = %u (%s)", step, depth,
+    print.dbg("%s: Backtrace depth = %u (%s)", __func__, depth,
               configured ? "ERadQox_AaMemAdapterHeapTracingCallstackDepth" : "default value");
-    print.dbg("%s: depth = %u, allocSkip = %u, extraSkip = %u, strBufLen = %u", step, depth, ownFrames,
+    print.dbg("%s: depth = %u, allocSkip = %u, extraSkip = %u, strBufLen = %u", __func__, depth, ownFrames,
               extraSkip, depth * 20 + 1);
     skippedFrames = ownFrames + extraSkip;
     wantedFrames = std::min(ownFrames + extraSkip + depth, mostFrames);
@@ -39,7 +38,7 @@ u32 initBacktrace()
     return origin;
 }
 
-void makeBacktraceString(std::span<char> text, const Origin& origin)
+void AaMemAdapter_Helpers_MakeBacktraceString(std::span<char> text, const Origin& origin)
 {
     size_t length = 0;
     for (const u64 frame : origin.frames) {

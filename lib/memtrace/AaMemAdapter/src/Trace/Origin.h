@@ -22,12 +22,12 @@ struct Origin {
 };
 
 // Reads the depth and the number of skipped frames from their R&D parameters. Returns the depth.
-u32 initBacktrace();
+u32 AaMemAdapter_TracePool_InitBacktrace();
 // Skips the four innermost frames, including its own, and as many more as configured.
 Origin captureOrigin();
 
 // Writes "[<address>]<-" for each frame that fits.
-void makeBacktraceString(std::span<char> text, const Origin& origin);
+void AaMemAdapter_Helpers_MakeBacktraceString(std::span<char> text, const Origin& origin);
 // Logs the callers with their names, one line each, like a crash report.
 void printCallers(const char* what, const Origin& origin);
 // Returns "<day>.<month> <hour>:<minute>:<second>".

@@ -177,9 +177,9 @@ void stopTracePool()
 
 void beginTracing(Mode mode)
 {
-    const u32 depth = initBacktrace();
+    const u32 depth = AaMemAdapter_TracePool_InitBacktrace();
     if (mode == Mode::MallocToFile) {
-        openHeapLog();
+        AaMemAdapter_TracePool_mallocToFile_EntryHook();
         tracingMode = mode;
         return;
     }
@@ -211,7 +211,7 @@ void endTracing()
         tracingMode = Mode::Off;
     }
     aftermath.carryOut();
-    closeHeapLog();
+    AaMemAdapter_TracePool_mallocToFile_ExitHook();
 }
 
 void renewQuarantine()
@@ -235,7 +235,7 @@ void renewQuarantine()
     aftermath.carryOut();
 }
 
-void cleanupPool(i32 poolId)
+void AaMemAdapter_TracePool_aamem_CleanupPool(i32 poolId)
 {
     Aftermath aftermath;
     if (const LockedState locked; tracingMode == Mode::AaMem)

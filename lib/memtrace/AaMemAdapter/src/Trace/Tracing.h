@@ -42,7 +42,7 @@ void endTracing();
 // Creates the quarantine again from its settings. Blocks in the old one are returned.
 void renewQuarantine();
 // Ends the tracing of a pool that is being deleted.
-void cleanupPool(i32 poolId);
+void AaMemAdapter_TracePool_aamem_CleanupPool(i32 poolId);
 
 // Handle the events of pooled memory. pooledBlockFreed returns true if the block must not return to its pool.
 void pooledBlockAllocated(const SAaMemEvent& event);

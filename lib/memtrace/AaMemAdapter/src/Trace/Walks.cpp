@@ -64,7 +64,7 @@ void writeRecord(Sink& sink, Mode mode, const RecordCopy& copy)
 {
     const auto& [record, origin] = copy;
     char frames[mostFrames * 20 + 1];
-    makeBacktraceString(frames, origin);
+    AaMemAdapter_Helpers_MakeBacktraceString(frames, origin);
     sink.write(
         &sink, mode == Mode::AaMem ? "%-9X, %-20s, %7lu, %s, %-32s, %-s" : "%-9X, %-14s, %7lu, %s, %-s %-s",
         origin.eu.id, origin.eu.name.data(), record.size,
@@ -106,7 +106,7 @@ void dumpPool(Sink& sink, i32 poolId)
 
 void dumpPools(Sink& sink, i32 poolId)
 {
-    dumpDynLibInfo(sink);
+    AaMemAdapter_Helpers_DumpDynLibInfo(sink);
     for (const i32 id : attachedPools()) {
         SAaMemPoolInfo info;
         if (poolId != AAMEMADAPTER_ALL_POOLS && id != poolId)
@@ -124,7 +124,7 @@ void dumpHeap(Sink& sink)
         ~UnderWay() { --LockedState()->heapDumps; }
     } underWay;
     const u32 depth = LockedState()->records.depth();
-    dumpDynLibInfo(sink);
+    AaMemAdapter_Helpers_DumpDynLibInfo(sink);
     sink.write(&sink, "Allocation dump, AD:");
     sink.write(&sink,
                "EU Id      EU Name            Size  TimeStamp       "
@@ -158,7 +158,7 @@ std::optional<InvalidBlock> checkIfBlockIsCorrupted(const Records& records, cons
 [[noreturn]] void failFor(Sink& sink, const InvalidBlock& block)
 {
     if (block.hasPool) {
-        printTimestampOfLastValidationCycle();
+        AaMemAdapter_RtTrace_PrintTimestampOfLastValidationCycle();
         sink.write(&sink, "Invalid memory block detected. Dump follows ...");
         writeRecord(sink, Mode::AaMem, block.record);
         printCallers("allocated by", block.record.origin);
@@ -198,11 +198,10 @@ void dumpTraces(Sink& sink, i32 poolId)
         dumpPools(sink, poolId);
 }
 
-void validateTraces(Sink& sink, bool (*isOver)())
+void AaMemAdapter_TracePool_Validate(Sink& sink, bool (*isOver)())
 {
-    static constexpr char step[] = "AaMemAdapter_TracePool_Validate";
     if (activeMode() == Mode::MallocToFile)
-        print.dbg("%s: no validation implemented for current allocation tracing mode '%s'!", step,
+        print.dbg("%s: no validation implemented for current allocation tracing mode '%s'!", __func__,
                   nameOf(Mode::MallocToFile));
     if (!hasDump())
         return;
@@ -210,17 +209,17 @@ void validateTraces(Sink& sink, bool (*isOver)())
     const u32 count = configured ? configured : defaultValidationStep;
     Walk walk(AAMEMADAPTER_ALL_POOLS);
     for (u32 start = 0; !isOver(); start += count) {
-        print.dbg("%s: validation (start block=%i, max blocks=%i)", step, start, count);
+        print.dbg("%s: validation (start block=%i, max blocks=%i)", __func__, start, count);
         if (!validateStep(sink, walk, count))
             break;
     }
 }
 
-void checkPool(Sink& sink, i32 poolId)
+void AaMemAdapter_TracePool_aamem_CheckPool(Sink& sink, i32 poolId)
 {
     if (const u64 active = LockedState()->pools[poolId].activeBlocks) {
         sink.write(&sink, "Current EE is leaking memory - active allocs: %i - dump follows", int(active));
-        dumpDynLibInfo(sink);
+        AaMemAdapter_Helpers_DumpDynLibInfo(sink);
         dumpPool(sink, poolId);
     }
     for (Walk walk(poolId); validateStep(sink, walk, dumpStep);) {

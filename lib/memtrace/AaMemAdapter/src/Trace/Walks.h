@@ -10,9 +10,9 @@ void dumpTraces(Sink& sink, i32 poolId);
 
 // Validates all records once, in steps of the configured size, or until isOver returns true. Damage in the
 // quarantine is reported; an invalid pooled block ends the process.
-void validateTraces(Sink& sink, bool (*isOver)());
+void AaMemAdapter_TracePool_Validate(Sink& sink, bool (*isOver)());
 
 // Call it when a pool ends. Dumps the pool if it has active blocks, and validates it.
-void checkPool(Sink& sink, i32 poolId);
+void AaMemAdapter_TracePool_aamem_CheckPool(Sink& sink, i32 poolId);
 
 } // namespace aamemadapter
