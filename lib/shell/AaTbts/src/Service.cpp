@@ -346,7 +346,7 @@ const CTbtsService::Control* CTbtsService::findControl(u32 runningId) const
     return runningId && control != controls_.end() ? &*control : nullptr;
 }
 
-// Returns who started the first test of the chain, and so is told of the others; 0 if it is this service.
+// Returns the starter of the first test in the chain, which gets the reports of all; 0 if it is this service.
 TAaSysComSicad CTbtsService::audienceOf(const CTbtsTestRunner& runner) const
 {
     const CTbtsTestRunner* first = &runner;

@@ -246,7 +246,7 @@ EAaTestPortRet AaTestPortParserSetup(TAaTestPortInstance instance, void* context
     return EAaTestPortRet_Ok;
 }
 
-// It runs with a connection's mutex held, so it must not take the table's mutex.
+// Called with a connection's mutex held, so it must not take the table's mutex.
 void* AaTestPortParserAllocTx(TAaTestPortInstance instance, u32 size)
 {
     if (!instance)
