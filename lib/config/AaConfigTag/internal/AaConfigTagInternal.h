@@ -4,15 +4,15 @@
 #include "AaSysLog.h"
 #include <vector>
 
-bool aaTagNameIsValid(const char* name);
-bool aaTagValueIsValid(const void* value, u32 length);
+bool isConfigTagNameValid(const char* name);
+bool isConfigTagValueValid(const void* value, u32 length);
 bool aaTagTypeIsValid(u32 type);
 
 // Sets a tag of this process and calls its observers. Does not check the arguments.
-EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic);
+EAaConfigRet AaConfigTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic);
 
 // Prints a value according to its type, at most length bytes of it.
-void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
+void AaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
                         const void* value, u32 length, u32 type);
 
 // Returns all public tags that have a value, sorted by name.

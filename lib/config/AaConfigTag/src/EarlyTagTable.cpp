@@ -4,7 +4,7 @@
 #include <cstring>
 
 constinit EarlyTagTable aaEarlyTagTable{};
-constinit bool aaUseEarlyTagTable = false;
+constinit bool useEarlyTagTbl = false;
 
 void EarlyTagTable::clear()
 {

@@ -35,4 +35,4 @@ private:
 };
 
 extern EarlyTagTable aaEarlyTagTable;
-extern bool aaUseEarlyTagTable;
+extern bool useEarlyTagTbl;

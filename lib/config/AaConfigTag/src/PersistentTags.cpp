@@ -7,35 +7,35 @@
 
 EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value)
 {
-    if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
+    if (!isConfigTagNameValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%04x", __func__, name, value);
     const EAaConfigRet result = AaConfigTagPublicSetU16(name, value);
-    return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U16);
+    return result ? result : setConfigTagPersistent(name, &value, EAaConfigTagType_U16);
 }
 
 EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value)
 {
-    if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
+    if (!isConfigTagNameValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%08x", __func__, name, value);
     const EAaConfigRet result = AaConfigTagPublicSetU32(name, value);
-    return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U32);
+    return result ? result : setConfigTagPersistent(name, &value, EAaConfigTagType_U32);
 }
 
 EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value)
 {
     const size_t length = value ? strnlen(value, AACONFIG_TAG_VALUE_SIZE) + 1 : 0;
-    if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)) || !aaTagNameCanBeWritten(name) ||
-        !aaTagTextCanBeWritten(value))
+    if (!isConfigTagNameValid(name) || !isConfigTagValueValid(value, u32(length)) ||
+        !aaTagNameCanBeWritten(name) || !aaTagTextCanBeWritten(value))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = '%s', length=%u", __func__, name, value, u32(length));
     const EAaConfigRet result = AaConfigTagPublicSetString(name, value, u32(length));
-    return result ? result : aaPersistentTagSet(name, value, EAaConfigTagType_String);
+    return result ? result : setConfigTagPersistent(name, value, EAaConfigTagType_String);
 }
 
 EAaConfigRet AaConfigTagPersistentDelete(const char* name)
 {
     const EAaConfigRet result = AaConfigTagPublicDelete(name);
-    return result ? result : aaPersistentTagDelete(name);
+    return result ? result : deleteConfigTagPersistent(name);
 }

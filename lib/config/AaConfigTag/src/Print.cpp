@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
+void AaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
                         const void* value, u32 length, u32 type)
 {
     if (severity == Dbg && !AaConfigRadGetValue(print.featureId))

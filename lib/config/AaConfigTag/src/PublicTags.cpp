@@ -26,13 +26,13 @@ void paceCaller()
 
 EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type)
 try {
-    if (aaUseEarlyTagTable)
-        return aaTagSetData(name, value, length, type, 1);
+    if (useEarlyTagTbl)
+        return AaConfigTagSetData(name, value, length, type, 1);
     paceCaller();
     AaConfigTagLock lock;
     if (const AaTagPublisher* const known = publisher; known && !known->set(name, value, length, type))
         return EAaConfigRet_SendFailed;
-    return aaTagSetData(name, value, length, type, 1);
+    return AaConfigTagSetData(name, value, length, type, 1);
 } catch (const std::bad_alloc&) {
     return EAaConfigRet_NoMemory;
 }
@@ -70,7 +70,7 @@ bool aaTagPublicTag(const char* name, SAaConfigTagData& tag)
 
 EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value, publisherCpid());
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U32);
@@ -78,7 +78,7 @@ EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)
 
 EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value, publisherCpid());
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U16);
@@ -86,7 +86,7 @@ EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value)
 
 EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32 length)
 {
-    if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
+    if (!isConfigTagNameValid(name) || !isConfigTagValueValid(value, length))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__, name, int(length),
               value, length, publisherCpid());
@@ -95,18 +95,18 @@ EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32
 
 EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 length)
 {
-    if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
+    if (!isConfigTagNameValid(name) || !isConfigTagValueValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    aaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
+    AaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
     return setPublic(name, value, length, EAaConfigTagType_Any);
 }
 
 EAaConfigRet AaConfigTagPublicDelete(const char* name)
 try {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = %s, cpId = 0x%04x", __func__, name, publisherCpid());
-    if (aaUseEarlyTagTable)
+    if (useEarlyTagTbl)
         return AaConfigTagDelete(name);
     paceCaller();
     AaConfigTagLock lock;

@@ -68,7 +68,7 @@ EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void)
 
 EAaConfigRet AaConfigTagEarlyStartup(void)
 {
-    aaUseEarlyTagTable = true;
+    useEarlyTagTbl = true;
     return EAaConfigRet_Ok;
 }
 
@@ -85,7 +85,7 @@ EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
 
 void aaTagLeaveEarlyTable()
 {
-    aaUseEarlyTagTable = false;
+    useEarlyTagTbl = false;
     print.dbg("%s: started", "BuildRadixTree");
     u32 count = 0;
     u32 maxObservers = 0;

@@ -20,7 +20,7 @@ namespace {
 int readFileData(const char* path, std::string& text)
 {
     const std::string_view name(path);
-    if (!aaUseEarlyTagTable && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
+    if (!useEarlyTagTbl && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
         print.dbg("%s: AaFileOpen(%s)", __func__, path);
         const std::string native = aaConfigNativePath(path);
         if (!native.empty())
@@ -67,7 +67,7 @@ bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
 
 bool parseTagElement(const TagElement& element, SAaConfigTagData& tag)
 {
-    if (!element.name || !aaTagNameIsValid(element.name->c_str())) {
+    if (!element.name || !isConfigTagNameValid(element.name->c_str())) {
         print.wrn("%s: tag element with invalid name attribute detected", __func__);
         return false;
     }
@@ -174,8 +174,8 @@ TagList::iterator takeOut(TagList& tags, const char* name)
 void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity)
 {
     for (const SAaConfigTagData& tag : tags) {
-        aaConfigTagLogData("AaConfigTagReadFile", severity, tag.name, tag.value, tag.length, tag.type);
-        aaTagSetData(tag.name, tag.value, tag.length, tag.type, 0);
+        AaConfigTagLogData("AaConfigTagReadFile", severity, tag.name, tag.value, tag.length, tag.type);
+        AaConfigTagSetData(tag.name, tag.value, tag.length, tag.type, 0);
     }
 }
 
@@ -241,7 +241,7 @@ std::string aaTagFileText(const TagList& tags)
     return text + "</config>\n";
 }
 
-EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type)
+EAaConfigRet setConfigTagPersistent(const char* name, const void* value, u32 type)
 {
     SAaConfigTagData tag{};
     std::strcpy(tag.name, name);
@@ -259,7 +259,7 @@ EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type)
     return writePersistentTags(tags);
 }
 
-EAaConfigRet aaPersistentTagDelete(const char* name)
+EAaConfigRet deleteConfigTagPersistent(const char* name)
 {
     AaConfigPcfLock lock(AaConfigPcfLock::Mode::Write);
     TagList tags;

@@ -20,5 +20,5 @@ bool aaTagTextCanBeWritten(const char* text);
 std::string aaTagFileText(const TagList& tags);
 
 // Change the persistent tag file. value points to a u16, a u32 or a text, according to type.
-EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type);
-EAaConfigRet aaPersistentTagDelete(const char* name);
+EAaConfigRet setConfigTagPersistent(const char* name, const void* value, u32 type);
+EAaConfigRet deleteConfigTagPersistent(const char* name);

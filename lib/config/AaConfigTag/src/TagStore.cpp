@@ -108,7 +108,7 @@ try {
         if (tag->observers[i].kind == Kind::OneShot)
             tag->observers[i].state = Observer::State::Dead;
         const TAaConfigTagObserver callback = tag->observers[i].callback;
-        aaConfigTagLogData("UpdateOldTag", Dbg, tag->name.c_str(), value, length, type);
+        AaConfigTagLogData("UpdateOldTag", Dbg, tag->name.c_str(), value, length, type);
         callback(tag->name.c_str(), value, length);
     }
     return EAaConfigRet_Ok;
@@ -156,7 +156,7 @@ try {
         const size_t index = tag->observers.size();
         if (kind == Kind::Permanent)
             tag->observers.push_back({callback, kind, Observer::State::New});
-        aaConfigTagLogData("AaConfigTagRegisterUnsafe", Dbg, tag->name.c_str(), value.data(),
+        AaConfigTagLogData("AaConfigTagRegisterUnsafe", Dbg, tag->name.c_str(), value.data(),
                            u32(value.size()), tag->type);
         callback(tag->name.c_str(), value.data(), u32(value.size()));
         if (kind == Kind::OneShot)

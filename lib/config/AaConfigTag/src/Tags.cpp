@@ -8,12 +8,12 @@
 #include "TagStore.h"
 #include <cstring>
 
-bool aaTagNameIsValid(const char* name)
+bool isConfigTagNameValid(const char* name)
 {
     return name && name[0] && strnlen(name, AACONFIG_TAG_NAME_SIZE) < AACONFIG_TAG_NAME_SIZE;
 }
 
-bool aaTagValueIsValid(const void* value, u32 length)
+bool isConfigTagValueValid(const void* value, u32 length)
 {
     return value && length >= 1 && length <= AACONFIG_TAG_VALUE_SIZE;
 }
@@ -23,58 +23,58 @@ bool aaTagTypeIsValid(u32 type)
     return type > EAaConfigTagType_Invalid && type <= EAaConfigTagType_Any;
 }
 
-EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
+EAaConfigRet AaConfigTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
 {
-    return aaUseEarlyTagTable ? aaEarlyTagTable.set(name, value, length, type, isPublic)
-                              : TagStore::instance().set(name, value, length, type, isPublic);
+    return useEarlyTagTbl ? aaEarlyTagTable.set(name, value, length, type, isPublic)
+                          : TagStore::instance().set(name, value, length, type, isPublic);
 }
 
 EAaConfigRet AaConfigTagSetU32(const char* name, u32 value)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%08x", __func__, name, value);
-    return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U32, 0);
+    return AaConfigTagSetData(name, &value, sizeof value, EAaConfigTagType_U32, 0);
 }
 
 EAaConfigRet AaConfigTagSetU16(const char* name, u16 value)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = 0x%04x", __func__, name, value);
-    return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U16, 0);
+    return AaConfigTagSetData(name, &value, sizeof value, EAaConfigTagType_U16, 0);
 }
 
 EAaConfigRet AaConfigTagSetString(const char* name, const char* value)
 {
     const size_t length = value ? strnlen(value, AACONFIG_TAG_VALUE_SIZE) + 1 : 0;
-    if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)))
+    if (!isConfigTagNameValid(name) || !isConfigTagValueValid(value, u32(length)))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = '%s', length = %u", __func__, name, value, u32(length));
-    return aaTagSetData(name, value, u32(length), EAaConfigTagType_String, 0);
+    return AaConfigTagSetData(name, value, u32(length), EAaConfigTagType_String, 0);
 }
 
 EAaConfigRet AaConfigTagSet(const char* name, const void* value, u32 length)
 {
-    if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
+    if (!isConfigTagNameValid(name) || !isConfigTagValueValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    aaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
-    return aaTagSetData(name, value, length, EAaConfigTagType_Any, 0);
+    AaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
+    return AaConfigTagSetData(name, value, length, EAaConfigTagType_Any, 0);
 }
 
 EAaConfigRet AaConfigTagSetPointer(const char* name, void* pointer)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = %p", __func__, name, pointer);
-    return aaTagSetData(name, &pointer, sizeof pointer, EAaConfigTagType_Any, 0);
+    return AaConfigTagSetData(name, &pointer, sizeof pointer, EAaConfigTagType_Any, 0);
 }
 
 EAaConfigRet AaConfigTagDelete(const char* name)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return EAaConfigRet_InvalidParameter;
-    return aaUseEarlyTagTable ? aaEarlyTagTable.remove(name) : TagStore::instance().remove(name);
+    return useEarlyTagTbl ? aaEarlyTagTable.remove(name) : TagStore::instance().remove(name);
 }
 
 static EAaConfigRet typeMismatch(const char* function, const char* name, u32 requested, u32 stored)
@@ -100,9 +100,9 @@ static EarlyTag* findEarly(const char* function, const char* name)
 
 static EAaConfigRet getSized(const char* function, const char* name, void* value, u32 size, u32 type)
 {
-    if (!aaTagNameIsValid(name) || !value)
+    if (!isConfigTagNameValid(name) || !value)
         return EAaConfigRet_InvalidParameter;
-    if (aaUseEarlyTagTable) {
+    if (useEarlyTagTbl) {
         const EarlyTag* tag = findEarly(function, name);
         if (!tag)
             return EAaConfigRet_NotFound;
@@ -118,7 +118,7 @@ static EAaConfigRet getSized(const char* function, const char* name, void* value
     u32 stored = 0;
     const EAaConfigRet result = TagStore::instance().getSized(name, value, size, type, stored);
     if (result == EAaConfigRet_Ok && AaConfigRadGetValue(print.featureId))
-        aaConfigTagLogData(function, Dbg, name, value, size, stored);
+        AaConfigTagLogData(function, Dbg, name, value, size, stored);
     if (result == EAaConfigRet_NoValue)
         return noValue(function, name);
     if (result == EAaConfigRet_TypeMismatch)
@@ -154,9 +154,9 @@ static EAaConfigRet copyOut(const void* bytes, u32 size, void** value, u32* leng
 
 static EAaConfigRet getCopy(const char* function, const char* name, void** value, u32* length, u32 type)
 {
-    if (!aaTagNameIsValid(name) || !value || !length)
+    if (!isConfigTagNameValid(name) || !value || !length)
         return EAaConfigRet_InvalidParameter;
-    if (aaUseEarlyTagTable) {
+    if (useEarlyTagTbl) {
         EarlyTag* tag = findEarly(function, name);
         if (!tag)
             return EAaConfigRet_NotFound;
@@ -173,7 +173,7 @@ static EAaConfigRet getCopy(const char* function, const char* name, void** value
         return result;
     if (stored.length == 0)
         return noValue(function, name);
-    aaConfigTagLogData(function, Dbg, name, stored.bytes, stored.length, stored.type);
+    AaConfigTagLogData(function, Dbg, name, stored.bytes, stored.length, stored.type);
     if (stored.type != type && stored.type != EAaConfigTagType_Any && type != EAaConfigTagType_Any)
         return typeMismatch(function, name, type, stored.type);
     return copyOut(stored.bytes, stored.length, value, length);
@@ -192,24 +192,25 @@ EAaConfigRet AaConfigTagGet(const char* name, void** value, u32* length)
 EAaConfigRet AaConfigTagGetDefault(const char* name, void** value, u32* length, const void* defaultValue,
                                    u32 defaultLength)
 {
-    if (!aaTagNameIsValid(name) || !value || !length || !aaTagValueIsValid(defaultValue, defaultLength))
+    if (!isConfigTagNameValid(name) || !value || !length ||
+        !isConfigTagValueValid(defaultValue, defaultLength))
         return EAaConfigRet_InvalidParameter;
     TagValue stored;
-    if (!aaUseEarlyTagTable && TagStore::instance().get(name, stored) == EAaConfigRet_Ok && stored.length)
+    if (!useEarlyTagTbl && TagStore::instance().get(name, stored) == EAaConfigRet_Ok && stored.length)
         return copyOut(stored.bytes, stored.length, value, length);
-    if (aaUseEarlyTagTable && AaConfigTagIsSet(name))
+    if (useEarlyTagTbl && AaConfigTagIsSet(name))
         return AaConfigTagGet(name, value, length);
     if (AaConfigTagSet(name, defaultValue, defaultLength))
         return EAaConfigRet_NoMemory;
-    return aaUseEarlyTagTable ? AaConfigTagGet(name, value, length)
-                              : copyOut(defaultValue, defaultLength, value, length);
+    return useEarlyTagTbl ? AaConfigTagGet(name, value, length)
+                          : copyOut(defaultValue, defaultLength, value, length);
 }
 
 u32 AaConfigTagIsSet(const char* name)
 {
-    if (!aaTagNameIsValid(name))
+    if (!isConfigTagNameValid(name))
         return 0;
-    if (!aaUseEarlyTagTable)
+    if (!useEarlyTagTbl)
         return TagStore::instance().isSet(name);
     const EarlyTag* tag = aaEarlyTagTable.find(name);
     return tag && tag->length;
@@ -217,13 +218,13 @@ u32 AaConfigTagIsSet(const char* name)
 
 static EAaConfigRet observe(const char* name, TAaConfigTagObserver observer, TagStore::Kind kind)
 {
-    return aaUseEarlyTagTable ? aaEarlyTagTable.observe(name, observer, kind)
-                              : TagStore::instance().observe(name, observer, kind);
+    return useEarlyTagTbl ? aaEarlyTagTable.observe(name, observer, kind)
+                          : TagStore::instance().observe(name, observer, kind);
 }
 
 EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer)
 {
-    if (!aaTagNameIsValid(name) || !observer)
+    if (!isConfigTagNameValid(name) || !observer)
         return EAaConfigRet_InvalidParameter;
     return observe(name, observer, TagStore::Kind::Permanent);
 }
@@ -235,7 +236,7 @@ EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver o
                   reinterpret_cast<void*>(observer));
         return EAaConfigRet_InvalidParameter;
     }
-    if (!aaTagNameIsValid(name)) {
+    if (!isConfigTagNameValid(name)) {
         print.err("%s: Invalid tag name length detected: %zu", __func__, std::strlen(name));
         return EAaConfigRet_InvalidParameter;
     }
@@ -250,8 +251,8 @@ EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver o
 
 EAaConfigRet AaConfigTagUnregister(const char* name, TAaConfigTagObserver observer)
 {
-    if (!aaTagNameIsValid(name) || !observer)
+    if (!isConfigTagNameValid(name) || !observer)
         return EAaConfigRet_InvalidParameter;
-    return aaUseEarlyTagTable ? aaEarlyTagTable.unobserve(name, observer)
-                              : TagStore::instance().unobserve(name, observer);
+    return useEarlyTagTbl ? aaEarlyTagTable.unobserve(name, observer)
+                          : TagStore::instance().unobserve(name, observer);
 }

@@ -41,7 +41,7 @@ struct EuRequest {
 
 struct HandOver {
     TAaProEuId id = 0;
-    EuEntry* entry = nullptr; // outlives the thread only if the EU is to be joined
+    SAaProTidMapEntry* entry = nullptr; // outlives the thread only if the EU is to be joined
     TAaProEuId* euId;         // the caller's variable, set before the entry point runs
     sem_t registered;
 };
@@ -128,7 +128,7 @@ void registerEu(StartRecord& start)
 {
     aaSignalStackSet();
     prctl(PR_SET_NAME, start.name);
-    auto* entry = new (std::nothrow) EuEntry;
+    auto* entry = new (std::nothrow) SAaProTidMapEntry;
     if (!entry)
         aaFail(aaCodeProNoMemory, "Malloc failed");
     entry->id = AaProEuCurrent();
@@ -136,7 +136,7 @@ void registerEu(StartRecord& start)
     memcpy(entry->name, start.name, sizeof entry->name);
     entry->externallyJoinable = start.externalJoin;
     euMapAdd(entry);
-    ownEuEntry = entry;
+    myTidMapEntry = entry;
     if (start.policy == EAaProEuSchedulingPolicy_Background &&
         setpriority(PRIO_PROCESS, entry->id, start.niceness))
         print.wrn("%s: Could not set nice level on EU creation euID=0x%x errno=%d.", "AaProEuInit", entry->id,
@@ -155,8 +155,8 @@ void endEu(std::unique_ptr<StartRecord> start)
     AaProEventHandle(EAaProEvent_EuEnded, &ended);
     runExitHandlers();
     if (!start->joinable) {
-        EuEntry* entry = ownEuEntry;
-        ownEuEntry = nullptr;
+        SAaProTidMapEntry* entry = myTidMapEntry;
+        myTidMapEntry = nullptr;
         euMapRemove(entry);
     }
 }

@@ -108,7 +108,7 @@ u64 AaProEuGetSystemId(TAaProEuId euId)
 {
     if (euId == aaEuCurrent())
         return u64(pthread_self());
-    EuEntry entry;
+    SAaProTidMapEntry entry;
     return euMapFind(euId, entry) ? u64(entry.thread) : 0;
 }
 
@@ -119,7 +119,7 @@ char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
                   static_cast<void*>(buffer));
         return nullptr;
     }
-    EuEntry entry;
+    SAaProTidMapEntry entry;
     if (euMapFind(euId, entry))
         return copyName(buffer, length, entry.name);
     commOf(euId, buffer, length);
@@ -136,8 +136,8 @@ char* AaProEuGetNameCurrent(char* buffer, u32 length)
                   static_cast<void*>(buffer));
         return nullptr;
     }
-    if (ownEuEntry)
-        return copyName(buffer, length, ownEuEntry->name);
+    if (myTidMapEntry)
+        return copyName(buffer, length, myTidMapEntry->name);
     static constinit thread_local char kernelName[16] = {};
     if (!*kernelName)
         prctl(PR_GET_NAME, kernelName);
@@ -172,12 +172,12 @@ u32 AaProGetMode(void)
 
 void AaProInitEeEarly(void)
 {
-    if (ownEuEntry)
+    if (myTidMapEntry)
         return;
-    auto* entry = new EuEntry;
+    auto* entry = new SAaProTidMapEntry;
     entry->id = AaProEuCurrent();
     entry->thread = pthread_self();
     prctl(PR_GET_NAME, entry->name);
     euMapAdd(entry);
-    ownEuEntry = entry;
+    myTidMapEntry = entry;
 }

@@ -7,7 +7,7 @@
 namespace {
 // Releases the claim if the wait is cancelled, so that another EU can wait.
 struct JoinClaim {
-    EuEntry* entry;
+    SAaProTidMapEntry* entry;
     bool joined = false;
     ~JoinClaim()
     {
@@ -40,7 +40,7 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
     }
     const char* step = timeoutMs ? "AaProEuWaitForEuTimed" : "AaProEuWaitForEuUnlimited";
     const char* call = timeoutMs ? "pthread_timedjoin_np" : "pthread_join";
-    EuEntry* const entry = euMapClaimJoin(euId);
+    SAaProTidMapEntry* const entry = euMapClaimJoin(euId);
     if (!entry) {
         print.dbg("%s: failed to get pthread_id for euId: %d", step, euId);
         return EINVAL;
@@ -62,6 +62,6 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
 
 u32 AaProEuCheckJoinable(TAaProEuId euId)
 {
-    EuEntry entry;
+    SAaProTidMapEntry entry;
     return euMapFind(euId, entry) && entry.externallyJoinable;
 }

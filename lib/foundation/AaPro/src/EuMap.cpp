@@ -3,23 +3,23 @@
 #include "AaGuards.h"
 #include <mutex>
 
-constinit thread_local EuEntry* ownEuEntry = nullptr;
+constinit thread_local SAaProTidMapEntry* myTidMapEntry = nullptr;
 
 namespace {
 constinit std::mutex lock; // no function is called while it is held
-constinit EuEntry* head = nullptr;
+constinit SAaProTidMapEntry* head = nullptr;
 [[maybe_unused]] const int atFork = aaAtFork([] { lock.lock(); }, [] { lock.unlock(); },
                                              [] { lock.unlock(); });
 
-EuEntry* find(TAaProEuId id)
+SAaProTidMapEntry* find(TAaProEuId id)
 {
-    EuEntry* entry = head;
+    SAaProTidMapEntry* entry = head;
     while (entry && entry->id != id)
         entry = entry->next;
     return entry;
 }
 
-void unlink(EuEntry* entry)
+void unlink(SAaProTidMapEntry* entry)
 {
     (entry->previous ? entry->previous->next : head) = entry->next;
     if (entry->next)
@@ -27,7 +27,7 @@ void unlink(EuEntry* entry)
 }
 } // namespace
 
-void euMapAdd(EuEntry* entry)
+void euMapAdd(SAaProTidMapEntry* entry)
 {
     AaMutexLock held(lock);
     entry->next = head;
@@ -36,7 +36,7 @@ void euMapAdd(EuEntry* entry)
     head = entry;
 }
 
-void euMapRemove(EuEntry* entry)
+void euMapRemove(SAaProTidMapEntry* entry)
 {
     {
         AaMutexLock held(lock);
@@ -45,19 +45,19 @@ void euMapRemove(EuEntry* entry)
     delete entry;
 }
 
-bool euMapFind(TAaProEuId id, EuEntry& copy)
+bool euMapFind(TAaProEuId id, SAaProTidMapEntry& copy)
 {
     AaMutexLock held(lock);
-    const EuEntry* entry = find(id);
+    const SAaProTidMapEntry* entry = find(id);
     if (entry)
         copy = *entry;
     return entry;
 }
 
-EuEntry* euMapClaimJoin(TAaProEuId id)
+SAaProTidMapEntry* euMapClaimJoin(TAaProEuId id)
 {
     AaMutexLock held(lock);
-    EuEntry* entry = head;
+    SAaProTidMapEntry* entry = head;
     while (entry && !(entry->id == id && entry->externallyJoinable && !entry->beingJoined))
         entry = entry->next;
     if (entry)
@@ -65,7 +65,7 @@ EuEntry* euMapClaimJoin(TAaProEuId id)
     return entry;
 }
 
-void euMapReleaseJoin(EuEntry* entry)
+void euMapReleaseJoin(SAaProTidMapEntry* entry)
 {
     AaMutexLock held(lock);
     entry->beingJoined = false;

@@ -5,24 +5,24 @@
 #include "AaPro.h"
 #include <pthread.h>
 
-struct EuEntry {
+struct SAaProTidMapEntry {
     TAaProEuId id = 0;
     pthread_t thread = {};
     char name[AAPRO_EU_NAME_LENGTH] = {};
     bool externallyJoinable = false;
     bool beingJoined = false;
-    EuEntry* previous = nullptr;
-    EuEntry* next = nullptr;
+    SAaProTidMapEntry* previous = nullptr;
+    SAaProTidMapEntry* next = nullptr;
 };
 
-extern constinit thread_local EuEntry* ownEuEntry; // NULL in threads started by others
+extern constinit thread_local SAaProTidMapEntry* myTidMapEntry; // NULL in threads started by others
 
-void euMapAdd(EuEntry* entry);    // takes ownership
-void euMapRemove(EuEntry* entry); // and frees it
+void euMapAdd(SAaProTidMapEntry* entry);    // takes ownership
+void euMapRemove(SAaProTidMapEntry* entry); // and frees it
 
 // Copies the newest entry of an id. Returns false if there is none.
-bool euMapFind(TAaProEuId id, EuEntry& copy);
+bool euMapFind(TAaProEuId id, SAaProTidMapEntry& copy);
 // Claims an EU for joining, because only one EU may wait for another. Returns NULL if there is no such EU or
 // if it is claimed already.
-EuEntry* euMapClaimJoin(TAaProEuId id);
-void euMapReleaseJoin(EuEntry* entry);
+SAaProTidMapEntry* euMapClaimJoin(TAaProEuId id);
+void euMapReleaseJoin(SAaProTidMapEntry* entry);

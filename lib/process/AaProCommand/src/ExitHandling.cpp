@@ -32,7 +32,7 @@ u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
         "(flags=1).",
         "AaProCmdExecHandleFlags", command);
     aaNodeStatusAdd(1);
-    const ExitValue exit = decodeExit(AAPRO_FLAG_CMDEXEC_REPORT_EXIT, command, name, status);
+    const SAaProEeExitValueAndStatus exit = decodeExit(AAPRO_FLAG_CMDEXEC_REPORT_EXIT, command, name, status);
     char text[512];
     snprintf(
         text, sizeof text,
@@ -109,7 +109,7 @@ u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
               "system, if command exits, by starting command with the flag AAPRO_FLAG_CMDEXEC_CRITICAL_EE "
               "(flags=2).",
               "AaProCmdExecHandleFlags", command);
-    const ExitValue exit = decodeExit(AAPRO_FLAG_CMDEXEC_CRITICAL_EE, command, name, status);
+    const SAaProEeExitValueAndStatus exit = decodeExit(AAPRO_FLAG_CMDEXEC_CRITICAL_EE, command, name, status);
     const std::string first = aaNodeStatusCriticalExit(name);
     char text[512];
     if (first.empty())

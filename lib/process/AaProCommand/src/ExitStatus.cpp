@@ -42,10 +42,10 @@ constexpr struct {
     {SIGXFSZ, "SIGXFSZ", "File size limit exceeded"},
 };
 
-ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 status)
+SAaProEeExitValueAndStatus decodeCode(u32 flags, const char* command, const char* name, i32 status)
 {
     const int code = WEXITSTATUS(status);
-    ExitValue result{2, "Command exited - Signal"};
+    SAaProEeExitValueAndStatus result{2, "Command exited - Signal"};
     if (code <= 125)
         result = {0, "Command exited normally"};
     else if (code == 126)
@@ -60,11 +60,11 @@ ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 statu
     return result;
 }
 
-ExitValue decodeSignal(u32 flags, const char* command, const char* name, i32 status)
+SAaProEeExitValueAndStatus decodeSignal(u32 flags, const char* command, const char* name, i32 status)
 {
     const int number = WTERMSIG(status);
     const bool shutdown = AaProCeShutdownInProgressGet() != 0;
-    ExitValue result{1, "Command killed"};
+    SAaProEeExitValueAndStatus result{1, "Command killed"};
     if (number == SIGSEGV)
         result = {6, "Command crashed (SIGSEGV)"};
     else if (number == SIGTERM && shutdown)
@@ -96,7 +96,7 @@ void AaProPrintSignalNameWithSeverity(i32 number, u32 level, const char* name)
     print(severity, "Supervision: %s signalNumber=%d (Non standard signal)", name, number);
 }
 
-ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 status)
+SAaProEeExitValueAndStatus decodeExit(u32 flags, const char* command, const char* name, i32 status)
 {
     if (status == -1) {
         static constexpr char text[] = "Command exited with error code -1";

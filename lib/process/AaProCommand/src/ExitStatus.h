@@ -2,9 +2,9 @@
 #pragma once
 #include "AaBase.h"
 
-struct ExitValue {
+struct SAaProEeExitValueAndStatus {
     u32 value = 1; // 0 exited, 1 not started or killed, 2 not found or not executable, 6 crashed
     const char* text = "";
 };
 
-ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 waitStatus);
+SAaProEeExitValueAndStatus decodeExit(u32 flags, const char* command, const char* name, i32 waitStatus);

@@ -32,7 +32,7 @@ bool send(const AaAsker& asker, TAaSysComMsgId id, const Record& record, const c
         print.err("%s(): Invalid CP Id.", who);
         return false;
     }
-    const bool sent = asker.send(AaMessage::with(id, record, ownAddress(loadSupervisionCpid)));
+    const bool sent = asker.send(AaMessage::with(id, record, ownAddress(AAPRO_CMSS_CPID)));
     if (!sent)
         report(aaCodeProNoMemory, who, failure);
     return sent;

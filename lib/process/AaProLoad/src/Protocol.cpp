@@ -29,12 +29,12 @@ TAaSysComSicad ownAddress(TAaSysComCpid cpid)
 void sendFromService(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad receiver,
                      const char* who)
 {
-    create(id, payload, size, receiver, who).send(ownAddress(loadSupervisionCpid));
+    create(id, payload, size, receiver, who).send(ownAddress(AAPRO_CMSS_CPID));
 }
 
 TAaSysTimerId startSupervisionTimer(TAaSysComMsgId id, TAaProMeasurementIdType measurement, u32 periodSeconds)
 {
-    const TAaSysComSicad service = ownAddress(loadSupervisionCpid);
+    const TAaSysComSicad service = ownAddress(AAPRO_CMSS_CPID);
     AaMessage message = create(id, &measurement, sizeof measurement, service, "startTimer");
     if (!message)
         return 0;

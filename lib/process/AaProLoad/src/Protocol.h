@@ -3,7 +3,7 @@
 #include "AaProLoad.h"
 #include "AaSysTimer.h"
 
-constexpr TAaSysComCpid loadSupervisionCpid = 0x62A;
+constexpr TAaSysComCpid AAPRO_CMSS_CPID = 0x62A;
 constexpr char supervisionDisabledTag[] = "qox.service.aapro.supervision.disabled"; // u16
 
 enum LoadMessage : TAaSysComMsgId {

@@ -114,8 +114,7 @@ void serve()
 }
 
 constinit AaServiceEu
-    supervisionEu({"AaProCmss", {loadSupervisionCpid}, 4096, 12, EAaProEuSchedulingPolicy_Background, 1},
-                  serve);
+    supervisionEu({"AaProCmss", {AAPRO_CMSS_CPID}, 4096, 12, EAaProEuSchedulingPolicy_Background, 1}, serve);
 } // namespace
 
 void AaProCpuMemSupervisionInit()

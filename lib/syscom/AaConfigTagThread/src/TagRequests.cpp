@@ -57,7 +57,7 @@ EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag)
                                        : AaConfigTagGet(tag.name, &value, &tag.length);
     if (result)
         return result;
-    const bool isValid = aaTagValueIsValid(value, tag.length);
+    const bool isValid = isConfigTagValueValid(value, tag.length);
     if (isValid)
         std::memcpy(tag.value, value, tag.length);
     else
@@ -211,7 +211,7 @@ void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size)
     std::memcpy(response->tag.name, request->name, sizeof request->name);
     response->tag.type = request->type;
     response->status = EAaConfigRet_InvalidParameter;
-    if (!aaTagNameIsValid(request->name))
+    if (!isConfigTagNameValid(request->name))
         print.err("%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG", __func__);
     else if (request->type > EAaConfigTagType_Any)
         print.err("%s: Received unsupported type (%u) in AACONFIG_TAG_GET_REQ_MSG for tag %s", __func__,
@@ -240,7 +240,7 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
     AaSysComMsgSetApf(reply.get(), 0);
     const SAaConfigTagSetReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
-    if (!aaTagNameIsValid(request.tag.name))
+    if (!isConfigTagNameValid(request.tag.name))
         print.err("%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG", __func__);
     else if (request.mode > EAaConfigTagMode_Persistent || request.tag.type > EAaConfigTagType_Any)
         print.err("%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
@@ -267,7 +267,7 @@ void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size)
     std::memcpy(&response->request, payload, sizeof response->request);
     const SAaConfigTagDeleteReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
-    if (!aaTagNameIsValid(request.name))
+    if (!isConfigTagNameValid(request.name))
         print.err("%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG", __func__);
     else if (request.mode > EAaConfigTagMode_Persistent)
         print.err("%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s", __func__,

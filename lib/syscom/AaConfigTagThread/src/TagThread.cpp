@@ -36,7 +36,7 @@ bool isCe = false;
 bool startsWithTagName(const AaMessage& in)
 {
     return aaFits(in.size(), AACONFIG_TAG_NAME_SIZE) &&
-           aaTagNameIsValid(reinterpret_cast<const char*>(in.payload()));
+           isConfigTagNameValid(reinterpret_cast<const char*>(in.payload()));
 }
 
 void handlePublicSet(const AaMessage& in)
@@ -44,16 +44,16 @@ void handlePublicSet(const AaMessage& in)
     if (!startsWithTagName(in) || !aaFits(in.size(), sizeof(PublicSetNotif)))
         return;
     const auto* notif = reinterpret_cast<const PublicSetNotif*>(in.payload());
-    if (!aaTagValueIsValid(notif->value, notif->length) || !aaTagTypeIsValid(notif->type) ||
+    if (!isConfigTagValueValid(notif->value, notif->length) || !aaTagTypeIsValid(notif->type) ||
         !aaFits(in.size(), sizeof *notif, 1, notif->length))
         return;
     {
         AaConfigTagLock lock;
         OwnChanges& own = aaOwnTagChanges();
         if (in.sender() == mySicad ? own.setReturned(notif->name) : !own.isSetOnItsWay(notif->name)) {
-            aaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
+            AaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
                                notif->type);
-            aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
+            AaConfigTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
         }
     }
     if (isCe)

@@ -18,7 +18,7 @@ namespace {
 
 // Returns a view of this size, with the caller's arrays if values is not NULL. Reuses a released view if
 // possible. Returns NULL if there is no memory.
-RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
+RadView* takeView(SAaConfigRadDomainRecord& domain, u32 count, u32* values, const char** names)
 {
     auto same = [&](const RadView* v) {
         return v->own ? !values && v->count == count
@@ -48,7 +48,7 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
 }
 
 // Sizes a domain that has no size yet. Call with the domain lock held.
-EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names)
+EAaConfigRet size(u32 number, SAaConfigRadDomainRecord& domain, u32 count, u32* values, const char** names)
 try {
     std::vector<u32> defaults(count);
     if (values)
@@ -104,7 +104,7 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
         radPrintOutOfRange(Err, function, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
-    RadDomain& record = all->domains[domain];
+    SAaConfigRadDomainRecord& record = all->domains[domain];
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex, function);
         if (const char* known = record.name) {
@@ -162,7 +162,7 @@ EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32
     }
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
-        RadDomain& record = all->domains[domain];
+        SAaConfigRadDomainRecord& record = all->domains[domain];
         if (record.view)
             return EAaConfigRet_AlreadyRegistered;
         if (const EAaConfigRet result = size(domain, record, count, values, names))
@@ -193,7 +193,7 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
     count &= 0xFFFF; // some callers pass the key after the last parameter
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
-        RadDomain& record = all->domains[domain];
+        SAaConfigRadDomainRecord& record = all->domains[domain];
         if (record.view)
             return EAaConfigRet_AlreadyRegistered;
         if (count == 0)
@@ -225,7 +225,7 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
     u32 count = 0;
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
-        RadDomain& record = all->domains[domain];
+        SAaConfigRadDomainRecord& record = all->domains[domain];
         if (record.view && index < (count = record.view->count)) {
             if (record.view->names)
                 __atomic_store_n(&record.view->names[index], name, __ATOMIC_RELEASE);
@@ -241,7 +241,7 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
 
 void AaConfigRadFreeDomain(u32 domain)
 {
-    RadDomain* record = radDomain(domain);
+    SAaConfigRadDomainRecord* record = radDomain(domain);
     if (!record)
         return;
     {

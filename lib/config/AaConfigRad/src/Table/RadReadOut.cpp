@@ -18,7 +18,7 @@ void withDomain(const char* function, u32 domain, F&& f)
         f(all->domains[domain]);
 }
 
-void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out)
+void fillCurrent(const SAaConfigRadDomainRecord& record, u32 index, SAaConfigRadParamData& out)
 {
     out.defaultValue = record.defaults[index];
     out.currentValue = radLoad(record.view->values[index]);
@@ -36,7 +36,7 @@ i32 AaConfigRadGetNonDefaultTagCount(u32 domain)
 {
     i32 count = 0;
     if (radDomain(domain))
-        withDomain(__func__, domain, [&](const RadDomain& record) {
+        withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
             for (u32 i = 0; i < record.view->count; ++i)
                 count += radLoad(record.view->values[i]) != record.defaults[i];
         });
@@ -46,7 +46,7 @@ i32 AaConfigRadGetNonDefaultTagCount(u32 domain)
 void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
 {
     u32 count = 0;
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (count = 0; count < record.view->count; ++count)
             params[count] = {count, 4, radLoad(record.view->values[count])};
     });
@@ -57,7 +57,7 @@ void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
 void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
 {
     u32 count = 0;
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (count = 0; count < record.view->count; ++count)
             params[count] = {count, 4, record.defaults[count]};
     });
@@ -68,7 +68,7 @@ void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
 void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
 {
     u32 count = 0;
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (count = 0; count < record.view->count; ++count) {
             params[count].tag = count;
             params[count].size = 4;
@@ -104,7 +104,7 @@ void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 
 
 void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
 {
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (u32 i = 0; i < record.view->count; ++i) {
             params[i].tag = i;
             fillCurrent(record, i, params[i]);
@@ -114,7 +114,7 @@ void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
 
 void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count)
 {
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (u32 i = 0; i < count; ++i)
             if (params[i].tag < record.view->count)
                 fillCurrent(record, params[i].tag, params[i]);
@@ -123,7 +123,7 @@ void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u
 
 void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params)
 {
-    withDomain(__func__, domain, [&](const RadDomain& record) {
+    withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {
         for (u32 i = 0; i < record.view->count; ++i)
             if (radLoad(record.view->values[i]) != record.defaults[i]) {
                 params->tag = i;

@@ -14,7 +14,7 @@ RadTable* radTable()
     return table.load(std::memory_order_acquire);
 }
 
-RadDomain* radDomain(u32 domain)
+SAaConfigRadDomainRecord* radDomain(u32 domain)
 {
     RadTable* all = radTable();
     return all && domain < all->count ? &all->domains[domain] : nullptr;

@@ -22,7 +22,7 @@ struct RadView {
     // our own arrays follow
 };
 
-struct RadDomain {
+struct SAaConfigRadDomainRecord {
     std::atomic<const char*> name{nullptr}; // NULL if not registered
     void (*initFunction)(void) = nullptr;   // NULL if the caller supplied the arrays
     RadView* view = nullptr;                // NULL if the domain has no size yet
@@ -32,15 +32,15 @@ struct RadDomain {
 };
 
 struct RadTable {
-    explicit RadTable(u32 size) : count(size), domains(new RadDomain[size]) {}
+    explicit RadTable(u32 size) : count(size), domains(new SAaConfigRadDomainRecord[size]) {}
     const u32 count;
-    const std::unique_ptr<RadDomain[]> domains;
+    const std::unique_ptr<SAaConfigRadDomainRecord[]> domains;
 };
 
 // NULL until AaConfigRadSetMaxDomainCount; never freed.
 RadTable* radTable();
 // Returns the domain's record, or NULL if the number is too large.
-RadDomain* radDomain(u32 domain);
+SAaConfigRadDomainRecord* radDomain(u32 domain);
 // Makes a view visible to readers.
 void radPublish(u32 domain, const RadView* view);
 

@@ -31,7 +31,7 @@ EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& fo
     std::vector<SAaConfigRadChange> changes;
     try {
         AaConfigRadLock lock(AaConfigRadDomainMutex, function);
-        RadDomain& record = all->domains[domain];
+        SAaConfigRadDomainRecord& record = all->domains[domain];
         if (!record.view)
             return EAaConfigRet_NotRegistered;
         forEachIndex(record, [&](u32 index) {
@@ -80,7 +80,7 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
     }
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
-        RadDomain& record = all->domains[domain];
+        SAaConfigRadDomainRecord& record = all->domains[domain];
         if (!record.view) {
             lock.unlock();
             return storeValueForLaterDomainRegistering(tag, value);
@@ -121,7 +121,7 @@ EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
     bool sized;
     {
         AaConfigRadLock lock(AaConfigRadDomainMutex);
-        RadDomain& record = all->domains[radDomainOf(tag)];
+        SAaConfigRadDomainRecord& record = all->domains[radDomainOf(tag)];
         sized = record.view;
         if (sized && radIndexOf(tag) < record.view->count) {
             record.defaults[radIndexOf(tag)] = value;
@@ -139,7 +139,7 @@ EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
 
 EAaConfigRet AaConfigRadSetDefaultValues(u32 domain)
 {
-    return restoreDefaults(__func__, domain, [](const RadDomain& record, auto&& restore) {
+    return restoreDefaults(__func__, domain, [](const SAaConfigRadDomainRecord& record, auto&& restore) {
         for (u32 i = 0; i < record.view->count; ++i)
             restore(i);
     });
@@ -151,7 +151,7 @@ EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32
         print.inf("%s: set default values for domain %u", __func__, domain);
         return EAaConfigRet_InvalidParameter;
     }
-    return restoreDefaults(__func__, domain, [=](const RadDomain& record, auto&& restore) {
+    return restoreDefaults(__func__, domain, [=](const SAaConfigRadDomainRecord& record, auto&& restore) {
         for (u32 i = 0; i < count; ++i)
             if (indices[i] < record.view->count)
                 restore(indices[i]);
