@@ -59,7 +59,7 @@ TEST_F(TimeBase, SignalsDoNotShortenASleep)
     const itimerval often = {{0, 5000}, {0, 5000}}, off = {};
     setitimer(ITIMER_REAL, &often, nullptr);
     const u64 start = now();
-    EXPECT_EQ(0u, AaSysTimeSleep(60000, EAaSysTimeScale_Microseconds)); // begun anew, it would never end
+    EXPECT_EQ(0u, AaSysTimeSleep(60000, EAaSysTimeScale_Microseconds)); // must end although signals arrive
     const u64 slept = now() - start;
     setitimer(ITIMER_REAL, &off, nullptr);
     EXPECT_GE(slept, 60000000u);
