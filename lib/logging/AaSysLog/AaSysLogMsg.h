@@ -19,7 +19,7 @@ enum EAaSysLogMessage {
     AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG = 0x08CA, /* status */
     AASYSLOG_LEGACY_REQ_MSG = 0x0861,
     AASYSLOG_LEGACY_RESP_MSG = 0x0862,      /* status 1 and 68 zero bytes */
-    AASYSLOG_RUNTIME_LOG_REQ_MSG = 0x096F,  /* SAaSysLogRuntimeLogReq */
+    AASYSLOG_RUNTIME_LOG_REQ_MSG = 0x096F,  /* AaSysLogRuntimeLogReq */
     AASYSLOG_RUNTIME_LOG_RESP_MSG = 0x0970, /* EAaSysLogConfigureRetVal */
     AASYSLOG_PRINT_DUMP_IND_MSG = 0x0976,   /* print lines, each ended by a NUL; format 2 */
     AASYSLOG_START_RAMDISK_REQ_MSG = 0x0C28,
@@ -32,7 +32,7 @@ enum EAaSysLogMessage {
     AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_REQ_MSG = 0x0F6D,
     AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_RESP_MSG = 0x0F6E, /* status */
     AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG = 0x0FE4,
-    AASYSLOG_PRINT_LZ4_DUMP_IND_MSG = 0x102D,              /* SAaSysLogPrintLz4DumpInd; format 2 */
+    AASYSLOG_PRINT_LZ4_DUMP_IND_MSG = 0x102D,              /* AaSysLogPrintLz4DumpInd; format 2 */
     AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG = 0x112E,   /* the text to look for, with its NUL */
     AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG = 0x112F, /* request id */
     AASYSLOG_SUBSTRING_SEARCH_RESP_MSG = 0x1130,           /* status, request id */
@@ -107,12 +107,12 @@ typedef struct SAaSysLogFilterAddResp {
     u32 outputLevel;
 } SAaSysLogFilterAddResp;
 
-typedef struct SAaSysLogRuntimeLogReq {
+typedef struct AaSysLogRuntimeLogReq {
     u32 fileSize;          /* 0 everything, otherwise the size in bytes of each domain's newest lines */
     char fileName[240];    /* empty: the default name */
     u32 logDomainCoverage; /* 1 all domains, 0 only logSwDomain */
     u32 logSwDomain;
-} SAaSysLogRuntimeLogReq;
+} AaSysLogRuntimeLogReq;
 
 typedef struct SAaSysLogPrintInd {
     u32 year, month, day, hour, minute, second, millisecond; /* local time */
@@ -136,11 +136,11 @@ typedef struct AaSysLogRemoteSyslogStartReq {
     char sourceAddress[48]; /* empty: none */
 } AaSysLogRemoteSyslogStartReq;
 
-typedef struct SAaSysLogPrintLz4DumpInd { /* both sizes big-endian */
+typedef struct AaSysLogPrintLz4DumpInd { /* both sizes big-endian */
     u32 uncompressedSize;
     u32 compressedSize;
     u8 data[4]; /* longer in the message: compressedSize and 3 bytes */
-} SAaSysLogPrintLz4DumpInd;
+} AaSysLogPrintLz4DumpInd;
 
 typedef struct SAaSysLogSystemFeatureReq {
     u32 featureId;
@@ -164,7 +164,7 @@ typedef struct SAaSysLogHlNotif {
 
 #ifdef __cplusplus
 static_assert(sizeof(SAaSysLogCtrlParams) == 24 && sizeof(SAaSysLogCtrlResp) == 28);
-static_assert(sizeof(SAaSysLogRuntimeLogReq) == 252 && sizeof(AaSysLogRemoteSyslogStartReq) == 112);
+static_assert(sizeof(AaSysLogRuntimeLogReq) == 252 && sizeof(AaSysLogRemoteSyslogStartReq) == 112);
 static_assert(sizeof(SAaSysLogPrintInd) == 44 && sizeof(SAaSysLogStartupTimeoutInd) == 244);
 static_assert(sizeof(SAaSysLogSystemFeatureReq) == 256 && sizeof(SAaSysLogSystemPrintInd) == 12);
 #endif

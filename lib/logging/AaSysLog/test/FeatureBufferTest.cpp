@@ -78,7 +78,7 @@ TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
     ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 1000, Inf, nullptr));
     AaSysLogPrintE(Inf, TEST_FEATURE, "early");
     static std::future<void> other;
-    EXPECT_TRUE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {
+    EXPECT_TRUE(aaFeatureBufferReplaceByLog(TEST_FEATURE, [] {
         other = std::async(std::launch::async, [] { AaSysLogPrintE(Inf, TEST_FEATURE, "meanwhile"); });
         other.wait_for(std::chrono::milliseconds(50)); // it must wait
         AaSysLogChangeModeToNormal();
@@ -92,7 +92,7 @@ TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
     EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, early", "EXTLOG/Feature, meanwhile",
                                         "EXTLOG/Feature, late"}),
               texts);
-    EXPECT_FALSE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {}));
+    EXPECT_FALSE(aaFeatureBufferReplaceByLog(TEST_FEATURE, [] {}));
 }
 
 TEST(AaSysLogFeatureBuffer, ErrorCallbackRegistersWhileItsBufferIsRemoved)

@@ -151,7 +151,7 @@ TEST(AaSysLogHistory, OldFormIsSearchedBothWays)
     const CSyslogPrint* formatter = &AaSysLogGetLogDomainBuffer(0)->print;
     CSysLogCompression_CreateBuffer_Old(storage);
     for (u32 number = 100; number < 300; ++number) { // more than the buffer holds
-        const SSyslogStorageObject head{.severity = 2, .length = 3};
+        const SSyslogStorageObject_5 head{.severity = 2, .length = 3};
         const std::string object =
             std::string(reinterpret_cast<const char*>(&head), sizeof head) + std::to_string(number);
         ASSERT_EQ(1u, CSysLogCompression_AddLog_Old(0, object.c_str(), u32(object.size() + 1)));

@@ -12,8 +12,8 @@ namespace {
 std::string objectOf(const std::string& text, const std::string& threadName = "", u32 severity = 2,
                      u32 domain = 0)
 {
-    SSyslogStorageObject head{{2026, 2, 3, 4, 5, 6, 789}, domain, "eeprogr", 0x1A2B, u16(severity),
-                              u16(text.size()),           0,      0xFE};
+    SSyslogStorageObject_5 head{{2026, 2, 3, 4, 5, 6, 789}, domain, "eeprogr", 0x1A2B, u16(severity),
+                                u16(text.size()),           0,      0xFE};
     std::string object(reinterpret_cast<char*>(&head), sizeof head);
     object += text + '\0';
     return threadName.empty() ? object : object + threadName + '\0';
@@ -27,8 +27,8 @@ std::string lineOf(const std::string& object, u32 maxLength = 512)
     if (!view.parse(object.data(), u32(object.size())))
         return "damaged";
     std::string line(70000, '#');
-    u32 length = print.formatObject(line.data(), view);
-    EXPECT_GE(print.lineLength(view), length);
+    u32 length = print.formatThePrint(line.data(), view);
+    EXPECT_GE(print.getPrintLength(view), length);
     EXPECT_EQ('\0', line[length - 1]);
     EXPECT_EQ('#', line[length]);
     return line.substr(0, length - 1);
@@ -56,7 +56,7 @@ TEST(AaSysLogLine, Formats)
     CSyslogPrint print;
     print.construct("UNIT1");
     char line[512];
-    EXPECT_EQ(512u, print.formatLimited(line, 1, 0, {}, 1, 4, std::string(600, 'y').c_str(), 600));
+    EXPECT_EQ(512u, print.formatThePrintLimited(line, 1, 0, {}, 1, 4, std::string(600, 'y').c_str(), 600));
     EXPECT_STREQ("yyy\r\n", line + 506);
 }
 
@@ -68,7 +68,7 @@ TEST(AaSysLogLine, DamagedObjectsAreRefused)
     for (u32 size = 0; size < 45; ++size)
         EXPECT_FALSE(view.parse(object.data(), size));
     u16 claimed = 0xFFFF;
-    memcpy(object.data() + offsetof(SSyslogStorageObject, length), &claimed, sizeof claimed);
+    memcpy(object.data() + offsetof(SSyslogStorageObject_5, length), &claimed, sizeof claimed);
     EXPECT_FALSE(view.parse(object.data(), u32(object.size())));
 }
 
@@ -89,7 +89,7 @@ TEST(AaSysLogFilter, Levels)
     EXPECT_TRUE(filter.setInputLevel(3));
     EXPECT_EQ(1, filter.addSpecialWatch(1234, 1, 2));
     auto takes = [&](u32 severity, u32 loadLevel, u32 thread) {
-        return filter.isAllowedInput(loadLevel, severity, CSyslogFilter::priorityOf(severity), thread);
+        return filter.isAllowedInput(loadLevel, severity, CSyslogFilter::getPrintPriority(severity), thread);
     };
     EXPECT_TRUE(takes(1, 1, 1234));
     EXPECT_FALSE(takes(1, 1, 1));

@@ -57,7 +57,7 @@ std::vector<std::string> SyslogNode::drain(u32 domain)
     char line[printLengthMax];
     SyslogTaker taker(&buffer->storage);
     for (SyslogObjectView print; taker.peek(print); taker.remove()) {
-        u32 length = buffer->print.formatObject(line, print);
+        u32 length = buffer->print.formatThePrint(line, print);
         lines.emplace_back(line, length - 3);
     }
     return lines;

@@ -76,7 +76,7 @@ ProcessSlot* SharedData::reserveSlot(u32 pid, const char* name)
 {
     ProcessSlot* slot = takeFreeSlot(*this, pid, name);
     if (!slot) { // many processes may have died since the last sample
-        freeSlotsOfTheDead();
+        freeSlotsOfDeadProcesses();
         slot = takeFreeSlot(*this, pid, name);
     }
     if (slot)
@@ -103,7 +103,7 @@ void SharedData::evict(ProcessSlot& slot)
     ring();
 }
 
-void SharedData::freeSlotsOfTheDead()
+void SharedData::freeSlotsOfDeadProcesses()
 {
     const auto ownerOf = [](const ProcessSlot& slot) { return slot.pid ? slot.pid.load() : slot.evictedPid; };
     for (ProcessSlot& slot : processSlots) {

@@ -58,7 +58,7 @@ struct SharedData {
     void releaseSlot(ProcessSlot& slot);
     // Stops measuring a process that hangs. The slot stays out of use until it is released.
     void evict(ProcessSlot& slot);
-    void freeSlotsOfTheDead();
+    void freeSlotsOfDeadProcesses();
     bool isRegistered(i32 pid) const;
     std::vector<ApplicationInfo> applications();
 

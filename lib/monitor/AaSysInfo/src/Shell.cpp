@@ -95,7 +95,7 @@ void printMonitoredProcesses()
     const SharedMapping shared = mapSharedState();
     if (!shared)
         return;
-    shared->freeSlotsOfTheDead();
+    shared->freeSlotsOfDeadProcesses();
     AaShellPrint("\n<procName>;<PID>;<PssUsage>;\n");
     for (const auto& [pid, pss, name] : shared->applications())
         AaShellPrint("%s;%d;%llu;\n", name.c_str(), pid, ull(pss));

@@ -12,7 +12,7 @@ namespace {
 class DomainPrints {
 public:
     DomainPrints(const CSyslogPrint& formatter, CSyslogStorage& storage, HistoryReader& history)
-        : formatter_(formatter), storage_(storage), history_(history), line_(formatter.lineLimit()),
+        : formatter_(formatter), storage_(storage), history_(history), line_(formatter.getMaxLength()),
           converted_(UINT16_MAX + CSyslogStorage::currentObjectSize)
     {
         Objects newest;
@@ -43,7 +43,7 @@ public:
         SyslogObjectView print;
         if (!print.parse(current, size))
             return {};
-        return {line_.data(), formatter_.formatObject(line_.data(), print) - 1};
+        return {line_.data(), formatter_.formatThePrint(line_.data(), print) - 1};
     }
 
 private:

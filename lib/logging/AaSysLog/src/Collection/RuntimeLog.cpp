@@ -167,7 +167,7 @@ EAaSysLogConfigureRetVal prepareOneDomain(const char* fileName, u32 size, u32 do
 enum Coverage : u32 { oneDomain = 0, allDomains = 1 };
 
 struct Order {
-    SAaSysLogRuntimeLogReq request;
+    AaSysLogRuntimeLogReq request;
     u32 requester, service;
 };
 
@@ -189,7 +189,7 @@ bool isRuntimeFile(const std::string& path)
            equivalent(native.parent_path(), aaNativePath(aaSyslogShared()->logFolder), error);
 }
 
-bool checkParams(const SAaSysLogRuntimeLogReq& request)
+bool checkParams(const AaSysLogRuntimeLogReq& request)
 {
     const std::string path =
         request.logDomainCoverage == allDomains ? zipName(request.fileName, "") : request.fileName;
@@ -208,7 +208,7 @@ bool checkParams(const SAaSysLogRuntimeLogReq& request)
 u32 AaSysLogRtReq(void* argument)
 {
     const auto order = aaLoad<Order>(argument);
-    const SAaSysLogRuntimeLogReq& request = order.request;
+    const AaSysLogRuntimeLogReq& request = order.request;
     CSyslogRuntimeLog_SwitchToSnapshotBuffer();
     const u32 status = request.logDomainCoverage == allDomains
                            ? prepareAllDomains(request.fileName, request.fileSize)
@@ -229,8 +229,8 @@ u32 aaSyslogLowPriority()
 void handleRuntimeLogReqMsg(CSyslogService& service, AaMessage& message)
 {
     constexpr u32 stackSize = 1024;
-    Order order{message.as<SAaSysLogRuntimeLogReq>(), message.sender(), service.ownAddress};
-    SAaSysLogRuntimeLogReq& request = order.request;
+    Order order{message.as<AaSysLogRuntimeLogReq>(), message.sender(), service.ownAddress};
+    AaSysLogRuntimeLogReq& request = order.request;
     request.fileName[sizeof request.fileName - 1] = '\0';
     if (!startProcedure()) {
         selfPrint(Wrn, "Runtime log request procedure ongoing, rejecting with status %d",

@@ -29,7 +29,7 @@ int AaSysLogPrepareRuntimeLogFile(const char*, const void*)
         return AATRBL_CB_NOT_READY;
     {
         const ServiceLock lock;
-        aaSyslogPrintConfigurationAndDomains();
+        CSyslogService_PrintConfigurationAndDomains();
     }
     if (aaSyslogHasSnapshotDomain()) {
         CSyslogRuntimeLog_SwitchToSnapshotBuffer();

@@ -79,7 +79,7 @@ LogConsumer::Stop LogConsumer::fetch(u32 domain, SAaSysLogBuffer& buffer, const 
     {
         SyslogTaker taker(&buffer.storage);
         for (SyslogObjectView print; taker.peek(print); taker.remove()) {
-            const u32 line = formatter.lineLength(print);
+            const u32 line = formatter.getPrintLength(print);
             if (line > room) {
                 stop = Stop::NoRoom;
                 break;
@@ -102,7 +102,7 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
     const u32 packetSize = service_.output.packetSize() - (compression_ ? compressionReserve : 0);
     char* packet = service_.output.packetBuffer();
     CSyslogPrint formatter = buffer.print;
-    formatter.maxLength = std::min(formatter.lineLimit(), packetSize); // a packet holds any line
+    formatter.maxLength = std::min(formatter.getMaxLength(), packetSize); // a packet holds any line
     u32 length = 0;
     for (bool isFiltered = true; isFiltered;) { // a filtered print leaves room for the next
         isFiltered = false;
@@ -111,11 +111,11 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
         forEachObject(objects_, [&](const char* object, u32 size) {
             SyslogObjectView print;
             print.parse(object, size);
-            const SSyslogStorageObject& head = print.head;
+            const SSyslogStorageObject_5& head = print.head;
             // With compression, the history and the output get all prints.
             if (compression_ ||
                 service_.filter->isAllowedOutput(head.severity, head.threadId, head.featureId))
-                length += formatter.formatObject(packet + length, print);
+                length += formatter.formatThePrint(packet + length, print);
             else
                 isFiltered = true;
         });
@@ -130,8 +130,8 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
 
 bool LogConsumer::fakeOut(u32 domain, SAaSysLogBuffer& buffer)
 {
-    Stop stop =
-        fetch(domain, buffer, buffer.print, std::max(service_.output.packetSize(), buffer.print.lineLimit()));
+    Stop stop = fetch(domain, buffer, buffer.print,
+                      std::max(service_.output.packetSize(), buffer.print.getMaxLength()));
     foundPrints_ |= !objects_.empty();
     return stop == Stop::NoRoom;
 }

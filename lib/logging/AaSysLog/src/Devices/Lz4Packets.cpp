@@ -9,7 +9,7 @@ std::optional<Lz4Block> Lz4Block::of(std::string_view record)
 {
     if (record.size() < frame)
         return std::nullopt;
-    const u32 size = aaLoadBig<u32>(record.data() + offsetof(SAaSysLogPrintLz4DumpInd, compressedSize));
+    const u32 size = aaLoadBig<u32>(record.data() + offsetof(AaSysLogPrintLz4DumpInd, compressedSize));
     if (!aaFits(record.size(), frame, 1, size))
         return std::nullopt;
     return Lz4Block{record.substr(head, size), aaLoadBig<u32>(record.data())};
@@ -19,7 +19,7 @@ std::string Lz4Block::record() const
 {
     std::string bytes(frame + data.size(), '\0');
     aaStoreBig(bytes.data(), uncompressedSize);
-    aaStoreBig(&bytes[offsetof(SAaSysLogPrintLz4DumpInd, compressedSize)], u32(data.size()));
+    aaStoreBig(&bytes[offsetof(AaSysLogPrintLz4DumpInd, compressedSize)], u32(data.size()));
     data.copy(&bytes[head], data.size());
     return bytes;
 }

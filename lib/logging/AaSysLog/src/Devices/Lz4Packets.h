@@ -1,5 +1,5 @@
 // Packets of lines, several of them compressed into one LZ4 block. A block is sent as an
-// SAaSysLogPrintLz4DumpInd.
+// AaSysLogPrintLz4DumpInd.
 #pragma once
 #include "AaSysLogMsg.h"
 #include "Device.h"
@@ -9,7 +9,7 @@
 namespace aaSysLog::devices {
 
 struct Lz4Block {
-    static constexpr u32 head = offsetof(SAaSysLogPrintLz4DumpInd, data), frame = head + 3;
+    static constexpr u32 head = offsetof(AaSysLogPrintLz4DumpInd, data), frame = head + 3;
 
     std::string_view data;
     u32 uncompressedSize;

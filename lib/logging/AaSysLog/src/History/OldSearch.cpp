@@ -46,7 +46,7 @@ u32 giveLine(const Print& print, const CSyslogPrint* formatter, char* line, u32*
 {
     SyslogObjectView view;
     const bool isLine = print && formatter && line && view.parse(print->data(), u32(print->size()));
-    if (const u32 written = isLine ? formatter->formatObject(line, view) : 0; length)
+    if (const u32 written = isLine ? formatter->formatThePrint(line, view) : 0; length)
         *length = written;
     return isLine;
 }
@@ -107,7 +107,7 @@ i32 CSysLogCompression_GetPrintCount_Old(const CSyslogStorage* storage, const CS
         const Print print = converted(stored, *storage, buffer, bufferSize);
         SyslogObjectView view;
         if (!print || !view.parse(print->data(), u32(print->size())) ||
-            (sum += formatter->lineLength(view)) > limit) {
+            (sum += formatter->getPrintLength(view)) > limit) {
             search.newer();
             break;
         }

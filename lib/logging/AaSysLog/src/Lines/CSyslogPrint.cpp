@@ -71,7 +71,7 @@ public:
     }
     LineWriter& number(u8 value) { return hexadecimal(value, "0123456789abcdef", 2).add(' '); }
     LineWriter& thread(u32 id) { return hexadecimal(id, "0123456789ABCDEF", 1); }
-    LineWriter& severity(u32 value) { return add(aaSyslogSeverityName(value), 3).add('/'); }
+    LineWriter& severity(u32 value) { return add(getSeverityString(value), 3).add('/'); }
 
     // Ends the line in the three bytes after the limit. If marked is set, a cut line ends in ".^.".
     u32 end(bool marked)
@@ -96,18 +96,18 @@ u32 hexadecimalDigits(u32 value)
 
 } // namespace
 
-const char* aaSyslogSeverityName(u32 severity)
+const char* getSeverityString(u32 severity)
 {
     static const char names[][4] = {"?V?", "DBG", "INF", "WRN", "ERR", "VIP"};
     return names[severity <= 5 ? severity : 0];
 }
 
-const char* aaSyslogSystemSeverityName(u32 severity)
+const char* getSystemSeverityString(u32 severity)
 {
     return severity == 0 ? "SYSTEM_INF" : severity == 1 ? "SYSTEM_ERR" : "SYSTEM_INV";
 }
 
-char aaSyslogDomainCharacter(u32 domainId)
+char getDomainChar(u32 domainId)
 {
     return char(domainId < 10 ? '0' + domainId : 'A' + domainId - 10);
 }
@@ -142,49 +142,42 @@ void CSyslogPrint::setUnitId(const char* unit)
     memcpy(unitId, id, sizeof id);
 }
 
-u32 CSyslogPrint::lineLimit() const
+u32 CSyslogPrint::getMaxLength() const
 {
     return aaSyslogUsableLength(maxLength);
 }
 
-u32 CSyslogPrint::formatObject(char* line, const SyslogObjectView& print) const
+u32 CSyslogPrint::formatThePrint(char* line, const SyslogObjectView& print) const
 {
-    const SSyslogStorageObject& head = print.head;
-    LineWriter out(line, lineLimit() - 3);
-    out.number(u8(head.printNumber))
-        .field(unitId, sizeof unitId)
-        .add('-')
-        .add(aaSyslogDomainCharacter(head.domainId));
+    const SSyslogStorageObject_5& head = print.head;
+    LineWriter out(line, getMaxLength() - 3);
+    out.number(u8(head.printNumber)).field(unitId, sizeof unitId).add('-').add(getDomainChar(head.domainId));
     out.add('-').field(head.eeName, sizeof head.eeName).add(' ').time(head.time).thread(head.threadId);
     if (print.threadName)
         out.add('-').add(print.threadName, print.threadNameLength);
     return out.add(' ').severity(head.severity).add(print.text, print.textLength).end(true);
 }
 
-u32 CSyslogPrint::formatUnbuffered(char* line, u32 domainId, const char* eeName, const SAaSysLogTime& time,
-                                   u32 euId, const char* euName, u32 severity, const char* text,
-                                   u32 textLength) const
+u32 CSyslogPrint::formatThePrintUnbuffered(char* line, u32 domainId, const char* eeName,
+                                           const SAaSysLogTime& time, u32 euId, const char* euName,
+                                           u32 severity, const char* text, u32 textLength) const
 {
-    LineWriter out(line, lineLimit() - 3);
-    out.number(printNumber)
-        .field(unitId, sizeof unitId)
-        .add('-')
-        .add(aaSyslogDomainCharacter(domainId))
-        .add('-');
+    LineWriter out(line, getMaxLength() - 3);
+    out.number(printNumber).field(unitId, sizeof unitId).add('-').add(getDomainChar(domainId)).add('-');
     out.field(eeName, 8).add(' ').time(time).thread(euId);
     if (euName && euName[0])
         out.add('-').field(euName, 20);
     return out.add(' ').severity(severity).field(text, textLength).end(true);
 }
 
-u32 CSyslogPrint::formatLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId,
-                                u32 severity, const char* text, u32 textLength) const
+u32 CSyslogPrint::formatThePrintLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time,
+                                        u32 euId, u32 severity, const char* text, u32 textLength) const
 {
-    return LineWriter(line, lineLimit() - 3)
+    return LineWriter(line, getMaxLength() - 3)
         .number(number)
         .field(unitId, sizeof unitId)
         .add('-')
-        .add(aaSyslogDomainCharacter(domainId))
+        .add(getDomainChar(domainId))
         .add('-')
         .time(time)
         .thread(euId)
@@ -194,14 +187,14 @@ u32 CSyslogPrint::formatLimited(char* line, u8 number, u32 domainId, const SAaSy
         .end(false);
 }
 
-u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const
+u32 CSyslogPrint::getPrintLength(const SyslogObjectView& print) const
 {
-    const SSyslogStorageObject& head = print.head;
+    const SSyslogStorageObject_5& head = print.head;
     u32 length = 44 + u32(strnlen(unitId, sizeof unitId)) + u32(strnlen(head.eeName, sizeof head.eeName)) +
                  hexadecimalDigits(head.threadId) + hexadecimalDigits(head.domainId) + print.textLength;
     if (print.threadName)
         length += 1 + print.threadNameLength;
-    return std::min(length, lineLimit());
+    return std::min(length, getMaxLength());
 }
 
 SAaSysLogTime aaSyslogTimeOfLine(const char* line)
@@ -213,25 +206,25 @@ SAaSysLogTime aaSyslogTimeOfLine(const char* line)
     return t;
 }
 
-u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& t, u32 severity, const char* text,
-                        u32 textLength)
+u32 CSyslogPrint_FormatThePrintEarly(char* line, u32 size, const SAaSysLogTime& t, u32 severity,
+                                     const char* text, u32 textLength)
 {
     int n =
         snprintf(line, size, "<%04u-%02u-%02uT%02u:%02u:%02u.%06uZ>  %s/%.*s", t.year, t.month, t.day, t.hour,
-                 t.minute, t.second, t.microsecond, aaSyslogSeverityName(severity), int(textLength), text);
+                 t.minute, t.second, t.microsecond, getSeverityString(severity), int(textLength), text);
     u32 end = n < 0 ? 0 : std::min(u32(n), size - 2);
     line[end] = '\n';
     line[end + 1] = '\0';
     return end + 1;
 }
 
-u32 aaSyslogFormatSystemPrefix(char* line, u32 size, const char* unitId, const char* eeName,
-                               const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity)
+u32 formatPrintSystemPart(char* line, u32 size, const char* unitId, const char* eeName,
+                          const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity)
 {
     LineWriter out(line, size - 3);
-    out.number(0).field(unitId, 16).add('-').add(aaSyslogDomainCharacter(AASYSLOG_DOMAIN_SYSTEM)).add('-');
+    out.number(0).field(unitId, 16).add('-').add(getDomainChar(AASYSLOG_DOMAIN_SYSTEM)).add('-');
     out.field(eeName, 8).add(' ').time(time).thread(euId);
     if (euName && euName[0])
         out.add('-').field(euName, 20);
-    return out.add(' ').add(aaSyslogSystemSeverityName(systemSeverity), 10).add('/').end(false) - 3;
+    return out.add(' ').add(getSystemSeverityString(systemSeverity), 10).add('/').end(false) - 3;
 }

@@ -6,7 +6,7 @@
 
 // The parts of a stored print. Every length is checked against the size of the record.
 struct SyslogObjectView {
-    SSyslogStorageObject head; // a copy, because records are not aligned
+    SSyslogStorageObject_5 head; // a copy, because records are not aligned
     const char* text = nullptr;
     u32 textLength = 0; // up to the first NUL
     const char* threadName = nullptr;
@@ -30,31 +30,32 @@ struct CSyslogPrint {
     void setUnitId(const char* unit);
     bool isSoftwareCompatible() const { return magic == currentMagic; }
     // maxLength, or the default if maxLength is damaged.
-    u32 lineLimit() const;
+    u32 getMaxLength() const;
 
-    // Each writes at most lineLimit() bytes, and returns the line's length with line end and NUL.
-    u32 formatObject(char* line, const SyslogObjectView& print) const;
-    u32 formatUnbuffered(char* line, u32 domainId, const char* eeName, const SAaSysLogTime& time, u32 euId,
-                         const char* euName, u32 severity, const char* text, u32 textLength) const;
-    u32 formatLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId, u32 severity,
-                      const char* text, u32 textLength) const;
+    // Each writes at most getMaxLength() bytes, and returns the line's length with line end and NUL.
+    u32 formatThePrint(char* line, const SyslogObjectView& print) const;
+    u32 formatThePrintUnbuffered(char* line, u32 domainId, const char* eeName, const SAaSysLogTime& time,
+                                 u32 euId, const char* euName, u32 severity, const char* text,
+                                 u32 textLength) const;
+    u32 formatThePrintLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId,
+                              u32 severity, const char* text, u32 textLength) const;
 
     // Estimates the length of a print's normal line without formatting it: never too low, at most
-    // lineLimit().
-    u32 lineLength(const SyslogObjectView& print) const;
+    // getMaxLength().
+    u32 getPrintLength(const SyslogObjectView& print) const;
 };
 static_assert(sizeof(CSyslogPrint) == 28 && offsetof(CSyslogPrint, printNumber) == 24);
 
-const char* aaSyslogSeverityName(u32 severity);       // "DBG" to "VIP", "?V?"
-const char* aaSyslogSystemSeverityName(u32 severity); // "SYSTEM_INF", "SYSTEM_ERR", "SYSTEM_INV"
-char aaSyslogDomainCharacter(u32 domainId);           // '0' to '9', then 'A' onwards
+const char* getSeverityString(u32 severity);       // "DBG" to "VIP", "?V?"
+const char* getSystemSeverityString(u32 severity); // "SYSTEM_INF", "SYSTEM_ERR", "SYSTEM_INV"
+char getDomainChar(u32 domainId);                  // '0' to '9', then 'A' onwards
 
 // Returns the time in a line. Fields that cannot be read are 0.
 SAaSysLogTime aaSyslogTimeOfLine(const char* line);
 
 // Formats "<time>  INF/text\n" and a NUL, for prints from before the log is available.
-u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& time, u32 severity, const char* text,
-                        u32 textLength);
+u32 CSyslogPrint_FormatThePrintEarly(char* line, u32 size, const SAaSysLogTime& time, u32 severity,
+                                     const char* text, u32 textLength);
 // Writes the beginning of a SYSTEM print, up to the feature prefix; euName may be NULL.
-u32 aaSyslogFormatSystemPrefix(char* line, u32 size, const char* unitId, const char* eeName,
-                               const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity);
+u32 formatPrintSystemPart(char* line, u32 size, const char* unitId, const char* eeName,
+                          const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity);

@@ -140,7 +140,7 @@ struct Needed {
     bool isThere() const { return sysCom == 1 && files == 1 && log == 1; }
 };
 
-void tellService()
+void notifyService()
 {
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     selfPrint(Dbg, "AaSysLogSendBufferRegisterMsg send AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
@@ -153,13 +153,13 @@ void onServiceReady(const char*, const void*, u32)
     selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u",
               "AaSysLogBufferRegistertrationListener", needed.sysCom, needed.files, needed.log);
     if (needed.isThere())
-        tellService();
+        notifyService();
 }
 
-void tellServiceWhenReady()
+void notifyServiceWhenReady()
 {
     if (const Needed needed; needed.isThere()) {
-        tellService();
+        notifyService();
     } else if (AaStartupGetStartupMode() == EAaStartupMode_Ce) {
         selfPrint(Dbg, "%s startup log will be added during CE startup", registerName);
     } else {
@@ -233,7 +233,7 @@ u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 start
         result = registerDomain(*shared, domainId, domainName, startupLogSize, runtimeLogSize);
     }
     if (result == 0)
-        tellServiceWhenReady(); // reads tags, so not with the mutex held
+        notifyServiceWhenReady(); // reads tags, so not with the mutex held
     return result;
 }
 

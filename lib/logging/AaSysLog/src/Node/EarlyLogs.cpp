@@ -53,7 +53,7 @@ bool prepareFolder(const char* folder)
 
 } // namespace
 
-void aaSyslogInitEarlyLogging()
+void AaSysLogInitEarlyLogging()
 {
     std::string name = eeName();
     const char* folder = getenv("QOX_EE_EARLY_LOG_PATH");
@@ -70,14 +70,14 @@ void aaSyslogInitEarlyLogging()
 
 void AaSysLogInitCeEarly(void)
 {
-    aaSyslogInitEarlyLogging();
+    AaSysLogInitEarlyLogging();
 }
 void AaSysLogInitEeEarly(void)
 {
-    aaSyslogInitEarlyLogging();
+    AaSysLogInitEarlyLogging();
 }
 
-void aaSyslogCollectEarlyLogs()
+void AaSysLogConfigureEeEarlyLogging()
 {
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
     static std::string& folder = *new std::string; // never destroyed: the snapshot callbacks use it

@@ -75,8 +75,8 @@ u32 IsMasterNode();
 
 // The quota counts the interrupt prints on their way to the logging service. The service calls this after
 // handling one.
-void aaSyslogInterruptPrintEnd();
+void AaSyslogService_DecrementCurrentNumberPrintI_Messages();
 // Sets this count to 0. Call it when no print waits for the service: those still counted belong to processes
 // that died before sending.
 void aaSyslogInterruptPrintsForget();
-void aaSyslogInterruptPrintSetMaximum(u32 maximum);
+void AaSyslogService_SetMaxNumberPrintI_Messages(u32 maximum);

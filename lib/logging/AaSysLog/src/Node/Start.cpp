@@ -134,7 +134,7 @@ bool startDomains(const SAaSysLogConfigParameters& config, u32 status)
 void startService(const SAaSysLogConfigParameters& config)
 {
     aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
-    aaSyslogCollectEarlyLogs();
+    AaSysLogConfigureEeEarlyLogging();
     startLinuxLogListener();
 }
 
@@ -215,7 +215,7 @@ void AaSysLogInitCe(void)
     }
     // The buffer is replaced by the log in one step, because the threads that pack the last run's logs go on
     // printing.
-    if (!aaFeatureBufferGiveWay(ownFeature, choosePrintMode)) {
+    if (!aaFeatureBufferReplaceByLog(ownFeature, choosePrintMode)) {
         choosePrintMode();
         selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
     }

@@ -1,6 +1,6 @@
 #pragma once
 #include "Config.h"
 
-void aaSyslogInitEarlyLogging();
+void AaSysLogInitEarlyLogging();
 // At the CE's start: prepares the folder where all later processes keep their early logs.
-void aaSyslogCollectEarlyLogs();
+void AaSysLogConfigureEeEarlyLogging();

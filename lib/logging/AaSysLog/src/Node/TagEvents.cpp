@@ -31,7 +31,7 @@ void sendToService(u16 id)
     AaMessage::create(id, 0, aaSyslogLocalAddress()).send(aaSyslogLocalAddress());
 }
 
-void tellReady(u32 deviceId)
+void sendReady(u32 deviceId)
 {
     AaMessage::with(AASYSLOG_DEVICE_READY_IND_MSG, deviceId, aaSyslogLocalAddress())
         .send(aaSyslogLocalAddress());
@@ -113,7 +113,7 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
         publishUdpReady();
     } else if (is(aaTagFsTempOnline)) {
         sendToService(FILE_SYSTEM_READY_IND_MSG);
-        tellReady(SYSLOG_DEVICE_ID_FILE);
+        sendReady(SYSLOG_DEVICE_ID_FILE);
     } else if (is(aaTagMasterNid)) {
         masterChanged(valueOf<u16>(value, length));
     } else if (is(aaTagSysComOnline)) {
@@ -127,7 +127,7 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
     } else if (is(aaTagOwnNid)) {
         sendToService(OWN_NID_READY_IND_MSG);
     } else if (is(tagRadSynched)) {
-        tellReady(SYSLOG_RAD_SYNCHED);
+        sendReady(SYSLOG_RAD_SYNCHED);
     } else {
         selfPrint(Wrn, "Not recognized event parameter (name=%s)", name);
     }
@@ -191,5 +191,5 @@ void SetMasterNode()
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->isMasterNode = isMaster;
     selfPrint(Inf, "%s isMasterNode set to %d, ownNid = 0x%X, masterNid = 0x%X", name, isMaster, own, master);
-    tellReady(SYSLOG_MASTERNID_SET);
+    sendReady(SYSLOG_MASTERNID_SET);
 }

@@ -22,7 +22,7 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
         return -1;
     }
     std::lock_guard lock(mutex_);
-    if (registeredDevice(device->name)) {
+    if (getRegisteredDeviceByName(device->name)) {
         selfPrint(Dbg, "%s(): Device %s is already registered!", name, device->name);
         return -2;
     }
@@ -40,7 +40,7 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
 i32 CSyslogOutput::unregisterDevice(const char* name)
 {
     std::lock_guard lock(mutex_);
-    auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
+    auto device = const_cast<SAaSysLogDevice*>(getRegisteredDeviceByName(name));
     if (!device)
         return -1;
     deactivateDevice(name);
@@ -49,7 +49,7 @@ i32 CSyslogOutput::unregisterDevice(const char* name)
     return 0;
 }
 
-const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const
+const SAaSysLogDevice* CSyslogOutput::getRegisteredDeviceByName(const char* name) const
 {
     std::lock_guard lock(mutex_);
     auto device =
@@ -67,7 +67,7 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
     const char* function = allDomains && countsAsRemote ? "CSyslogOutput_ActivateDevice"
                                                         : "CSyslogOutput_ActivateDeviceSelective";
     std::lock_guard lock(mutex_);
-    auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
+    auto device = const_cast<SAaSysLogDevice*>(getRegisteredDeviceByName(name));
     if (!device) {
         selfPrint(Dbg, "%s Device %s not found", function, name ? name : "(null)");
         return -1;

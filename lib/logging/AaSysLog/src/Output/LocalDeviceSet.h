@@ -22,7 +22,7 @@ public:
     // Returns 0 registered, -1 incomplete, -2 already registered, -3 no room.
     i32 registerDevice(const SAaSysLogDevice* device);
     i32 unregisterDevice(const char* name); // -1 not registered
-    const SAaSysLogDevice* registeredDevice(const char* name) const;
+    const SAaSysLogDevice* getRegisteredDeviceByName(const char* name) const;
 
     // Opens the device. Returns 0 active, -1 not registered, -2 not opened. The first form takes all domains.
     i32 activateDevice(const char* name);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr char olderUnrecognizedZip[] = "pm_2_aasyslogUnrecognized.zip";
 
-void tellUnknown(const char* caller, const ListedFile& file, const ArchiveFolder& archives)
+void reportUnknown(const char* caller, const ListedFile& file, const ArchiveFolder& archives)
 {
     selfPrint(Wrn, "%s: Unrecognized file found in %s for lastAaSysLogId %d", caller, file.path.c_str(),
               archives.getCurrId() - 1);
@@ -44,7 +44,7 @@ void handleLegacyPM2(const std::string& logFolder, ArchiveFolder& archives)
         else if (contains(file.name, "pm_2_"))
             handleSyslogPM2File(file, archives);
         else
-            tellUnknown(name, file, archives);
+            reportUnknown(name, file, archives);
     }
 }
 
@@ -80,7 +80,7 @@ void handleLegacyPM1(const std::string& logFolder, ArchiveFolder& archives)
         else if (contains(file.name, "pm_1_"))
             gathered.push_back(file.path);
         else
-            tellUnknown(name, file, archives);
+            reportUnknown(name, file, archives);
     }
     if (gathered.empty())
         return;

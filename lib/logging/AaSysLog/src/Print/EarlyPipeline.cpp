@@ -38,7 +38,7 @@ u32 room(u32, u32)
 void process(u32 severity, u32 length, const char* text, u32, u32)
 {
     char line[512];
-    u32 n = aaSyslogFormatEarly(line, sizeof line, aaUtcNow(), severity, text, length);
+    u32 n = CSyslogPrint_FormatThePrintEarly(line, sizeof line, aaUtcNow(), severity, text, length);
     if (const char* path = getenv("QOX_EARLY_LOGFILE"))
         aaAppendToFile(path, line, n);
     else if (int priority = systemPriority(severity); priority >= 0)

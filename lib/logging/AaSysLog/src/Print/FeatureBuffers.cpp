@@ -135,18 +135,19 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
     void* ring = element.ring.data();
     u32 held = CBipBuffer_HowMuchData(&RingHead::of(ring).bytes);
     if (held == 0) {
-        target->notice(Dbg, "QOX/AaSysLog %s: Feature buffer for feature %s(0x%x) is empty", function,
-                       name ? name : "(null)", u32(element.featureId));
+        target->logInternalUnsafe(Dbg, "QOX/AaSysLog %s: Feature buffer for feature %s(0x%x) is empty",
+                                  function, name ? name : "(null)", u32(element.featureId));
         return;
     }
     constexpr char unknown[] = "QOX/AaSysLog, %s dumping feature buffer for unknown feature";
     constexpr char known[] = "QOX/AaSysLog, %s dumping feature buffer for feature: %s!";
     auto tell = [&](const char* what) {
-        name ? target->notice(Inf, known, what, name) : target->notice(Inf, unknown, what);
+        name ? target->logInternalUnsafe(Inf, known, what, name)
+             : target->logInternalUnsafe(Inf, unknown, what);
     };
     tell("Starting");
     if (u64(target->capacity()) * (100 - target->fullnessPercent()) / 100 < held)
-        target->notice(
+        target->logInternalUnsafe(
             Wrn, "%s: some logs will NOT be added to the runtime buffer (too many logs from featured buffer)",
             function);
     u32 size;
@@ -217,14 +218,14 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
         formatter = *current;
     else
         formatter.construct("LINUX");
-    std::vector<char> line(formatter.lineLimit());
+    std::vector<char> line(formatter.getMaxLength());
     u32 size, sinceRest = 0;
     for (u8* object = CBipoBuffer_GetFirst(ring.data(), &size); object;
          object = CBipoBuffer_GetNext(ring.data(), &size)) {
         SyslogObjectView print;
         if (!print.parse(object, size))
             continue;
-        u32 length = formatter.formatObject(line.data(), print) - 1;
+        u32 length = formatter.formatThePrint(line.data(), print) - 1;
         if (AaFileWrite(line.data(), length, 1, file) == 0) {
             selfPrint(Wrn, "%s(): Failed in AaFileWrite printSize=%u", function, length);
             break;
@@ -356,7 +357,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
     const char* feature = featureName(featureId);
     std::string logicalName = fileName ? fileName
                                        : std::string("runtime_") + aaPrinterEeName() + "_" +
-                                             aaSyslogSeverityName(severityLevel) + "_" +
+                                             getSeverityString(severityLevel) + "_" +
                                              (feature ? feature : std::to_string(featureId)) + ".log";
     logicalName.resize(std::min<size_t>(logicalName.size(), 79));
     std::string file = snapshotPath(logicalName);
@@ -377,7 +378,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
     selfPrint(
         Inf,
         "%s(): feature buffer registered featureId=%u bufferSize=%u severityLevel=%s fileNameInSnapshot=%s",
-        name, featureId, bufferSize, aaSyslogSeverityName(severityLevel), logicalName.c_str());
+        name, featureId, bufferSize, getSeverityString(severityLevel), logicalName.c_str());
     return 0;
 }
 
@@ -401,7 +402,7 @@ void AaSysLogUnRegisterRingBuffer(u32 featureId)
                   "removeRegisteredAaTrblFile", result, featureId, snapshotFile.c_str());
 }
 
-bool aaFeatureBufferGiveWay(u32 featureId, void (*switchOver)())
+bool aaFeatureBufferReplaceByLog(u32 featureId, void (*switchOver)())
 {
     const char* name = featureName(featureId);
     const u32 threshold = AaConfigRadGetValue(featureId) >> 16;

@@ -13,4 +13,4 @@ inline bool aaFeatureBuffersInUse()
 void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char* format, va_list arguments);
 // Moves a buffer into the log, calls switchOver, which must not print, and removes the buffer. Threads that
 // print for this feature meanwhile wait for the end. Returns false if there is no such buffer.
-bool aaFeatureBufferGiveWay(u32 featureId, void (*switchOver)());
+bool aaFeatureBufferReplaceByLog(u32 featureId, void (*switchOver)());

@@ -28,8 +28,8 @@ void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text,
         return;
     PrintGuard guard;
     PrintersInside inside;
-    if (!guard.isPrintAllowed() || !text || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) ||
-        length > maximumPrintLength())
+    if (!guard.isPrintAllowed() || !text ||
+        !aaSyslogTakes(severity, CSyslogFilter::getPrintPriority(severity)) || length > maximumPrintLength())
         return;
     TextBuffer buffer(maximumPrintLength());
     PrintText line(buffer.data(), buffer.size());
@@ -45,7 +45,7 @@ void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, cons
     PrintGuard guard;
     PrintersInside inside;
     if (!guard.isPrintAllowed() || !text || !domainName ||
-        !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) || length > maximumPrintLength())
+        !aaSyslogTakes(severity, CSyslogFilter::getPrintPriority(severity)) || length > maximumPrintLength())
         return;
     SAaSysLogBuffer* target = AaSysLogGetLogDomainBuffer(logDomain);
     if (!target)

@@ -9,7 +9,7 @@
 // A print before it is stored, with everything that can be prepared without the lock. Time, domain and number
 // are added with the lock held, so that they increase from print to print.
 struct NewPrint {
-    SSyslogStorageObject head;
+    SSyslogStorageObject_5 head;
     const char* text;
     u32 lineEnds[2]; // offsets of the last carriage return and line feed, which are left out; length: none
     bool withThreadName = false;

@@ -73,10 +73,11 @@ void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
     static CSyslogDeviceSim console;
     const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
     CSyslogPrint formatter = formatterNow();
-    TextBuffer line(formatter.lineLimit());
+    TextBuffer line(formatter.getMaxLength());
     formatter.maxLength = line.size();
-    u32 n = formatter.formatUnbuffered(line.data(), aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
-                                       aaPrinterThreadId(), euName, severity, text, length);
+    u32 n =
+        formatter.formatThePrintUnbuffered(line.data(), aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
+                                           aaPrinterThreadId(), euName, severity, text, length);
     console.write(n, line.data());
 }
 
@@ -85,8 +86,8 @@ u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLog
 {
     formatter.maxLength = defaultPrintLength;
     u32 domain = aaSyslogProcess.domain;
-    return formatter.formatLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time, euId,
-                                   severity, text, length);
+    return formatter.formatThePrintLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time,
+                                           euId, severity, text, length);
 }
 
 // Writes to file, or to the Linux system log if file is NULL. QOX_SHUTDOWN_LOGFILE names a file for the
@@ -153,7 +154,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
 void processLimited(u32 severity, u32 length, const char* text, u32, u32)
 {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
-    if (!storage || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)))
+    if (!storage || !aaSyslogTakes(severity, CSyslogFilter::getPrintPriority(severity)))
         return;
     storage->putLimited(severity, length, text);
     writeToLimitedDevice(severity, length, text);

@@ -66,7 +66,8 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
             AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
         });
     if (!aaDebugIsOff(severity, featureId))
-        logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, timeout, format, arguments);
+        logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0, timeout, format,
+                arguments);
 }
 
 } // namespace
@@ -131,8 +132,8 @@ void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, 
             return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, printNoTimeout,
-                               format, arguments));
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0,
+                               printNoTimeout, format, arguments));
 }
 
 void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...)
@@ -141,15 +142,15 @@ void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, .
         return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, printNoTimeout,
-                               format, arguments));
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0,
+                               printNoTimeout, format, arguments));
 }
 
 void AaSysLogVPrint(u32 severity, const char* format, va_list arguments)
 {
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        logText(severity, CSyslogFilter::priorityOf(severity), std::nullopt, 0, printNoTimeout, format,
+        logText(severity, CSyslogFilter::getPrintPriority(severity), std::nullopt, 0, printNoTimeout, format,
                 arguments);
 }
 
@@ -165,7 +166,7 @@ void AaSysLogPrintD(u32 severity, i32 line, const char* file, const char* format
         return;
     va_list arguments;
     va_start(arguments, format);
-    log(severity, CSyslogFilter::priorityOf(severity), 0, printNoTimeout, [&](char* buffer, u32 size) {
+    log(severity, CSyslogFilter::getPrintPriority(severity), 0, printNoTimeout, [&](char* buffer, u32 size) {
         return PrintText(buffer, size)
             .formatArgs("File: %s, line %d: ", file ? file : "(null)", line)
             .format(format, arguments)
@@ -179,7 +180,7 @@ void AaSysLogPrintHD(u32 severity, const void* address, u32 size, const char* fo
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !address)
         return;
-    u32 priority = CSyslogFilter::priorityOf(severity);
+    u32 priority = CSyslogFilter::getPrintPriority(severity);
     va_list arguments;
     va_start(arguments, format);
     log(severity, priority, 0, printNoTimeout, [&](char* buffer, u32 room) {
@@ -209,7 +210,7 @@ void AaSysLogPrintPmax2(u32 severity, const char* text, i32 count, u32 value1, u
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
         return;
-    log(severity, CSyslogFilter::priorityOf(severity), 0, printNoTimeout, [&](char* buffer, u32 size) {
+    log(severity, CSyslogFilter::getPrintPriority(severity), 0, printNoTimeout, [&](char* buffer, u32 size) {
         auto number = [](char* to, u32 value) {
             for (int shift = 28; shift >= 0; shift -= 4)
                 *to++ = "0123456789ABCDEF"[value >> shift & 15];
@@ -235,6 +236,7 @@ void AaSysLogPrintP0(u32 severity, const char* text, u32 length)
         return;
     PrintersInside inside;
     const Pipeline* pipeline = aaPipeline.load();
-    if (u32 room = pipeline->room(severity, CSyslogFilter::priorityOf(severity)); room != 0 && length <= room)
+    if (u32 room = pipeline->room(severity, CSyslogFilter::getPrintPriority(severity));
+        room != 0 && length <= room)
         pipeline->process(severity, length, text, 0, printNoTimeout);
 }

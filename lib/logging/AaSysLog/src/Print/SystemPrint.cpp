@@ -45,7 +45,7 @@ void interruptPrintEnd(SAaSysLogShared& shared)
 bool interruptPrintAllowed(u32 severity)
 {
     return !aaSyslogIsLimitedMode() && !rtos_isInterrupted() &&
-           aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity));
+           aaSyslogTakes(severity, CSyslogFilter::getPrintPriority(severity));
 }
 
 // True if this node's broker sees the broker's server, which runs on the master. At a start, the master may
@@ -64,7 +64,7 @@ void sendToLocalService(u16 id)
 
 } // namespace
 
-void aaSyslogInterruptPrintEnd()
+void AaSyslogService_DecrementCurrentNumberPrintI_Messages()
 {
     if (SAaSysLogShared* shared = aaSyslogShared())
         interruptPrintEnd(*shared);
@@ -76,7 +76,7 @@ void aaSyslogInterruptPrintsForget()
         shared->currentNumberPrintI = 0;
 }
 
-void aaSyslogInterruptPrintSetMaximum(u32 maximum)
+void AaSyslogService_SetMaxNumberPrintI_Messages(u32 maximum)
 {
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->maxNumberPrintI = maximum;
@@ -128,9 +128,9 @@ void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
     PrintersInside inside;
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     bool withName = AaSysLogIsEuNamePrintingEnabled() == 1;
-    u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "",
-                                            aaPrinterEeName(), aaUtcNow(), aaPrinterThreadId(),
-                                            withName ? aaPrinterThreadName() : nullptr, severity);
+    u32 prefix = formatPrintSystemPart(line, sizeof line, buffer ? buffer->print.unitId : "",
+                                       aaPrinterEeName(), aaUtcNow(), aaPrinterThreadId(),
+                                       withName ? aaPrinterThreadName() : nullptr, severity);
     va_start(arguments, format);
     u32 total = prefix + PrintText(line + prefix, u32(sizeof line) - prefix)
                              .feature(featureId)

@@ -81,7 +81,7 @@ void setInputLevel(CSyslogService& service, u32 level)
         return;
     StorageBusy busy;
     StorageLock lock(storage);
-    storage.notice(
+    storage.logInternalUnsafe(
         Inf,
         "QOX/AaSysLog, AaSyslog buffer %d (%s) LoadLevel2, Info, Warning, Error and Vip logs will be "
         "accepted.",

@@ -122,7 +122,7 @@ std::vector<std::string> aaSyslogDescribeDomains(const char* heading)
     return lines;
 }
 
-void aaSyslogPrintConfigurationAndDomains()
+void CSyslogService_PrintConfigurationAndDomains()
 {
     const Config config = aaSyslogNodeConfiguration();
     std::vector<std::string> lines = aaSyslogDescribeConfiguration(config, '-');

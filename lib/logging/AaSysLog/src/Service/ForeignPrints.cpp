@@ -109,14 +109,14 @@ void handleInterruptPrint(CSyslogService& service, AaMessage& request)
     const char* text = textOf(request) + offsetof(SAaSysLogPrintInd, text);
     const int length = int(strnlen(text, request.size() - offsetof(SAaSysLogPrintInd, text)));
     char line[printLengthMax];
-    const u32 limit = service.print->lineLimit();
+    const u32 limit = service.print->getMaxLength();
     int n = snprintf(line, limit, "%02u:%02u:%02u.%03u/%.*s", print.hour, print.minute, print.second,
                      print.millisecond, length, text);
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(print.logDomain); // NULL if the id is invalid
     CSyslogStorage* storage = buffer ? &buffer->storage : service.storage;
     storage->put(print.severity, std::min(u32(std::max(n, 0)), limit - 1), line, print.euId, 0,
                  printNoTimeout);
-    aaSyslogInterruptPrintEnd();
+    AaSyslogService_DecrementCurrentNumberPrintI_Messages();
 }
 
 namespace {

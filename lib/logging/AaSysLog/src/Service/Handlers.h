@@ -29,7 +29,7 @@ void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value);
 // Ends the searches of clients that are gone. Returns the microseconds until the next check.
 u32 aaSyslogWatchSearches();
 // At the master's start: switches off the searches and remote streams that its last run began on other nodes.
-void aaSyslogEndWhatTheLastRunHasBegun();
+void aaSyslogEndSearchesAndStreamsOfLastRun();
 
 // The present settings, and a call that replaces them soon.
 SAaSysLogCtrlParams aaSyslogSettings(const CSyslogService& service);
@@ -41,10 +41,10 @@ void aaSyslogUnfreeze(CSyslogService& service);
 
 void aaSyslogStartConfigTimer(CSyslogService& service);
 
-void aaSyslogPrintConfigurationAndDomains();
+void CSyslogService_PrintConfigurationAndDomains();
 
 // Send a message without payload from the service to itself, at once or after a time. The timer calls return
 // 0 or the time service's error.
-void aaSyslogTellSelf(CSyslogService& service, u16 id);
+void aaSyslogSendToSelf(CSyslogService& service, u16 id);
 u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address);
 u32 aaSyslogStartTimer(u32& timer, AaMessage message, u32 microseconds);

@@ -93,7 +93,7 @@ void aaSyslogStartConfigTimer(CSyslogService& service)
     if (u32 result = aaSyslogStartTimer(service.configReadyTimer, STARTUP_CONFIG_TIMEOUT_IND_MSG,
                                         configTimeout, service.ownAddress)) {
         selfPrint(Wrn, "Config ready timer create failed %d, continue without", result);
-        aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
+        aaSyslogSendToSelf(service, STARTUP_CONFIG_READY_IND_MSG);
     }
 }
 
@@ -102,7 +102,7 @@ void handleConfigTimeout(CSyslogService& service, AaMessage&)
     selfPrint(Dbg, "STARTUP_CONFIG_TIMEOUT_IND_MSG");
     service.configReadyTimer = 0;
     selfPrint(Inf, "Continue startup without R&D parameter configuration");
-    aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
+    aaSyslogSendToSelf(service, STARTUP_CONFIG_READY_IND_MSG);
 }
 
 void handleConfigReady(CSyslogService& service, AaMessage& request)
@@ -150,8 +150,8 @@ void handleDeviceReady(CSyslogService& service, AaMessage& request)
         if (AaSysComGetOwnNid() != 0)
             aaSysLog::configurationBroker.init(IsMasterNode());
         if (IsMasterNode())
-            aaSyslogEndWhatTheLastRunHasBegun();
-        aaSyslogPrintConfigurationAndDomains();
+            aaSyslogEndSearchesAndStreamsOfLastRun();
+        CSyslogService_PrintConfigurationAndDomains();
     }
     if (Manager::informOutputReady(device) == 0) {
         outputDeviceManager().updateOutputMode();

@@ -180,7 +180,7 @@ u32 aaSyslogLocalAddress()
     return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
 }
 
-void aaSyslogTellSelf(CSyslogService& service, u16 id)
+void aaSyslogSendToSelf(CSyslogService& service, u16 id)
 {
     AaMessage::create(id, 0, service.ownAddress).send(service.ownAddress);
 }
@@ -197,7 +197,7 @@ void CSyslogService::construct(CSyslogStorage* defaultStorage, CSyslogFilter* no
     storage = defaultStorage;
     filter = nodeFilter;
     print = defaultPrint;
-    aaSyslogInterruptPrintSetMaximum(maximumInterruptPrints);
+    AaSyslogService_SetMaxNumberPrintI_Messages(maximumInterruptPrints);
     aaSysLog::devices::Manager::awaitOutput();
     handleSystemPostmortemsProcess();
     systemPrinting::activateSystemLog();

@@ -52,7 +52,7 @@ void endSearch(u32 id)
         AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
 }
 
-void endSearchesOfTheDead()
+void endSearchesOfGoneClients()
 {
     for (auto next = searches().begin(); next != searches().end();) {
         const auto& [id, search] = *next++;
@@ -98,7 +98,7 @@ Status checkRequestValidity(u32 client, const std::string& substring)
     const std::string printable = convertStringToNotFindableForm(substring);
     if (!checkIfSubstringSearchIsEnabled())
         return searchDisabled;
-    endSearchesOfTheDead();
+    endSearchesOfGoneClients();
     if (searches().size() >= AaConfigRadGetValue(radSubstringSearchMaximum)) {
         selfPrint(Wrn, "%s Cannot register substring search, too many registered substring searches",
                   __func__);
@@ -255,13 +255,13 @@ u32 aaSyslogWatchSearches()
     if (aaNow() >= next) {
         const AaCancelGuard cancel;
         const ServiceLock lock;
-        endSearchesOfTheDead();
+        endSearchesOfGoneClients();
         next = aaNow() + interval;
     }
     return interval / 1000;
 }
 
-void aaSyslogEndWhatTheLastRunHasBegun()
+void aaSyslogEndSearchesAndStreamsOfLastRun()
 {
     for (const u32 key : {radSubstringSearchActive, radRemoteServerMode})
         if (AaConfigRadGetValue(key) == 0)

@@ -33,7 +33,7 @@ struct CSyslogFilter {
     void removeAllSpecialWatches();
 
     // The class of a severity: 1 debug and unknown, 2 information and warnings, 3 errors and above.
-    static constexpr u32 priorityOf(u32 severity)
+    static constexpr u32 getPrintPriority(u32 severity)
     {
         return severity == 2 || severity == 3 ? 2 : severity == 4 || severity == 5 ? 3 : 1;
     }

@@ -67,7 +67,7 @@ SyslogTaker::~SyslogTaker()
 {
     lock_.unlock();
     if (reports_)
-        aaTellStorageReports(reports_, "CSyslogStorage_RemoveNext");
+        aaPrintStorageReports(reports_, "CSyslogStorage_RemoveNext");
 }
 
 const void* SyslogTaker::peek(u32* size)

@@ -3,8 +3,8 @@
 // readable until new ones need their space: the runtime log and the log after a crash are made from them.
 //
 // Each domain has one process-shared mutex. While it is locked, don't print, read a tag or an R&D value, or
-// wait for another thread; report failures after the unlock. notice() puts the storage's own messages in
-// directly. When locking two domains, first lock the one that was printed into so far.
+// wait for another thread; report failures after the unlock. logInternalUnsafe() puts the storage's own
+// messages in directly. When locking two domains, first lock the one that was printed into so far.
 #pragma once
 #include "CBipBuffer.h"
 #include <array>
@@ -68,7 +68,7 @@ struct CSyslogStorage {
     // For limited mode: waits only briefly for the lock, and stores neither time nor thread.
     void putLimited(u32 severity, u32 length, const char* text);
     // Stores a message of the storage itself. Call with the lock held.
-    void notice(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
+    void logInternalUnsafe(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
 
     // Stores a copy of another ring's object under the next print number. Call with the lock held.
     bool putCopy(const void* object, u32 size);

@@ -4,8 +4,8 @@
 //
 // A runtime file is an SAaSysLogBuffer: a magic number, the domain's line formatter and its storage. The
 // storage ends in a ring of records (CBipoBuffer). The ring's data begins at file offset 232 and ends 208
-// bytes before the end of the file. A record holds one SSyslogStorageObject. A killed process leaves at most
-// one unfinished record; the next thread that locks the domain repairs the ring.
+// bytes before the end of the file. A record holds one SSyslogStorageObject_5. A killed process leaves at
+// most one unfinished record; the next thread that locks the domain repairs the ring.
 #pragma once
 #include "AaRadParameters.h"
 #include "AaSysLog.h"
@@ -43,7 +43,7 @@ struct SAaSysLogTime { // UTC
 
 // One stored print: this head, the text and its NUL. If thread names are switched on, a name and its NUL
 // follow.
-struct SSyslogStorageObject {
+struct SSyslogStorageObject_5 {
     SAaSysLogTime time; // year 0: the time is not known
     u32 domainId;
     char eeName[8];
@@ -53,7 +53,7 @@ struct SSyslogStorageObject {
     u32 featureId;
     u32 printNumber; // 1 to 255
 };
-static_assert(sizeof(SAaSysLogTime) == 12 && sizeof(SSyslogStorageObject) == 40);
+static_assert(sizeof(SAaSysLogTime) == 12 && sizeof(SSyslogStorageObject_5) == 40);
 
 // The severities that a storage still takes.
 enum LoadLevel : u32 { loadTakesAll = 1, loadTakesInfo = 2, loadTakesErrors = 3, loadTakesNothing = 4 };

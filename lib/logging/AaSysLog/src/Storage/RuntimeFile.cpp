@@ -56,7 +56,7 @@ bool createFile(const char* path, u32 size)
 
 // Removes a folder or FIFO that has the log's name. With it, the node would have no log at every start, and
 // opening a FIFO may block forever.
-void removeWhatIsNoFile(const char* path)
+void removeUnlessRegularFile(const char* path)
 {
     std::error_code error;
     if (std::filesystem::is_regular_file(path, error) ||
@@ -110,7 +110,7 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
 {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
     selfPrint(Inf, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
-    removeWhatIsNoFile(path);
+    removeUnlessRegularFile(path);
     if (CSysLogRingBufferLinux_FileExist(path)) {
         selfPrint(Wrn, "%s file exist physicalFileName=%s fileSize=%d", name, path, size);
         return 1;

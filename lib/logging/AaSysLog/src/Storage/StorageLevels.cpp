@@ -20,7 +20,7 @@ u32 generalInputLevel()
 
 } // namespace
 
-void aaTellStorageReports(u32 reports, const char* caller)
+void aaPrintStorageReports(u32 reports, const char* caller)
 {
     if (reports & storageReportPutCorrupted)
         AaSysLogPrintInternal(Wrn, ownFeature, "%s(): EBipoPutCommitRetVal_Corrupted", caller);
@@ -60,19 +60,21 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
     case ringCrossedNone:
         if (loadLevel == loadTakesErrors && capacity() - held() < 1024) {
             loadLevel = loadTakesNothing;
-            notice(Vip, "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
-                   domainId, domainName);
+            logInternalUnsafe(Vip,
+                              "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
+                              domainId, domainName);
         }
         break;
     case ringCrossedMiddle:
         if (loadLevel == loadTakesAll) {
             loadLevel = loadTakesInfo;
             if (generalInputLevel() == Dbg)
-                notice(Wrn,
-                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and "
-                       "Vip logs "
-                       "will be accepted.",
-                       domainId, domainName);
+                logInternalUnsafe(
+                    Wrn,
+                    "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and "
+                    "Vip logs "
+                    "will be accepted.",
+                    domainId, domainName);
         }
         break;
     case ringDamaged:
@@ -81,10 +83,11 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
         if (loadLevel == loadTakesInfo) {
             loadLevel = loadTakesErrors;
             if (generalInputLevel() < Err)
-                notice(Wrn,
-                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be "
-                       "accepted.",
-                       domainId, domainName);
+                logInternalUnsafe(
+                    Wrn,
+                    "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be "
+                    "accepted.",
+                    domainId, domainName);
         }
         break;
     }
@@ -125,11 +128,12 @@ bool CSyslogStorage::lowerLevel()
             return false;
         loadLevel = loadTakesAll;
         if (generalInputLevel() == Dbg)
-            notice(Inf,
-                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error "
-                   "and Vip "
-                   "logs will be accepted.",
-                   domainId, domainName);
+            logInternalUnsafe(
+                Inf,
+                "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error "
+                "and Vip "
+                "logs will be accepted.",
+                domainId, domainName);
         return true;
     }
     if (percent + limits.thresholds[1] >= limits.extraHighWatermark) {
@@ -137,10 +141,11 @@ bool CSyslogStorage::lowerLevel()
             return false;
         loadLevel = loadTakesErrors;
         if (generalInputLevel() < EAaSysLogSeverityLevel_Off)
-            notice(Wrn,
-                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be "
-                   "accepted.",
-                   domainId, domainName);
+            logInternalUnsafe(
+                Wrn,
+                "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be "
+                "accepted.",
+                domainId, domainName);
         reportSkipped();
         return true;
     }
@@ -148,11 +153,12 @@ bool CSyslogStorage::lowerLevel()
         return false;
     loadLevel = loadTakesInfo;
     if (generalInputLevel() < Err)
-        notice(Inf,
-               "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip "
-               "logs will "
-               "be accepted.",
-               domainId, domainName);
+        logInternalUnsafe(
+            Inf,
+            "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip "
+            "logs will "
+            "be accepted.",
+            domainId, domainName);
     return true;
 }
 
@@ -163,8 +169,9 @@ void CSyslogStorage::reportSkipped()
     isFull_ = 0;
     u32 skipped = skippedPrints;
     skippedPrints = 0;
-    notice(Vip, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!",
-           domainId, skipped);
+    logInternalUnsafe(
+        Vip, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!",
+        domainId, skipped);
 }
 
 bool CSyslogStorage::reduceInput()

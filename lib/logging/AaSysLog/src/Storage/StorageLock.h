@@ -40,4 +40,4 @@ enum StorageReport : u32 {
     storageReportGetCorrupted = 2,
     storageReportInputNotChanged = 4,
 };
-void aaTellStorageReports(u32 reports, const char* caller);
+void aaPrintStorageReports(u32 reports, const char* caller);

@@ -92,7 +92,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
         u32 reports = done ? target->levelAfterPut(target->putLocked(object)) : 0;
         pthread_mutex_unlock(&target->domainMutex);
         if (reports) [[unlikely]]
-            aaTellStorageReports(reports, name);
+            aaPrintStorageReports(reports, name);
         if (done) {
             aaSyslogWakeConsumer();
             return;
@@ -117,9 +117,9 @@ u32 CSyslogStorage::putLocked(const NewPrint& print)
     }
     print.write(payload);
     // Written directly into the ring: changing these fields in the head first would delay copying it.
-    storeTimeNow(payload + offsetof(SSyslogStorageObject, time));
-    aaStore(payload + offsetof(SSyslogStorageObject, domainId), domainId);
-    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
+    storeTimeNow(payload + offsetof(SSyslogStorageObject_5, time));
+    aaStore(payload + offsetof(SSyslogStorageObject_5, domainId), domainId);
+    aaStore(payload + offsetof(SSyslogStorageObject_5, printNumber), nextPrintNumber());
     return commitPut(payload);
 }
 
@@ -139,7 +139,7 @@ bool CSyslogStorage::putCopy(const void* object, u32 size)
     if (!payload)
         return false;
     memcpy(payload, object, size);
-    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
+    aaStore(payload + offsetof(SSyslogStorageObject_5, printNumber), nextPrintNumber());
     levelAfterPut(commitPut(payload));
     return true;
 }
@@ -155,7 +155,7 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
         StorageLock lock(*this, 100); // never long, because this mode is for a node in trouble
         if (!lock.held())
             return;
-        SSyslogStorageObject head{};
+        SSyslogStorageObject_5 head{};
         head.time.month = head.time.day = 1;
         head.severity = u16(severity);
         head.length = u16(std::min(length, 0xFFFFu));
@@ -175,10 +175,10 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
         else if (result == ringCrossedHigh && !inputLevelReduced)
             inputLevelReduced = reduceInput();
     }
-    aaTellStorageReports(reports, name);
+    aaPrintStorageReports(reports, name);
 }
 
-void CSyslogStorage::notice(u32 severity, const char* format, ...)
+void CSyslogStorage::logInternalUnsafe(u32 severity, const char* format, ...)
 {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (filter && !filter->isAllowedOutput(severity, 0, 0))

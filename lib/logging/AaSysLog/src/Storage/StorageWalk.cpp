@@ -106,7 +106,7 @@ const void* CSyslogStorage::convertObject(const void* object, u32* size, void* b
                   needed, bufferSize);
         return nullptr;
     }
-    SSyslogStorageObject head{};
+    SSyslogStorageObject_5 head{};
     head.time = {0, old.month, old.day, old.hour, old.minute, old.second, old.microsecond};
     head.domainId = old.domainId;
     memcpy(head.eeName, old.eeName, sizeof head.eeName);

@@ -98,7 +98,8 @@ void DeviceSystem::saveOverloadInfo()
     const std::string text =
         aaFormat("SYSTEM log was overloaded, discardedPrints=%u", std::exchange(discardedPrints_, 0));
     char line[defaultPrintLength];
-    const u32 length = aaSyslogFormatEarly(line, sizeof line, aaUtcNow(), Wrn, text.data(), u32(text.size()));
+    const u32 length =
+        CSyslogPrint_FormatThePrintEarly(line, sizeof line, aaUtcNow(), Wrn, text.data(), u32(text.size()));
     if (activeFileSize_ > settings_.logSize) // a log that gets only these lines must not grow forever either
         openNextFile();
     fileWrite({line, length});

@@ -126,8 +126,8 @@ void CpuMonitor::writeRows(const CpuLoad& load)
 {
     for (ReviewInfo& entry : supervised_) {
         if (!entry.hasFile(sequenceNo_))
-            entry.openFile(processCpuFilePrefix, "time stamp;User mode[%];Kernel mode[%];\n", sequenceNo_,
-                           fileTimer_.seconds());
+            entry.openExternalFileHandler(processCpuFilePrefix, "time stamp;User mode[%];Kernel mode[%];\n",
+                                          sequenceNo_, fileTimer_.seconds());
         const std::string row = aaFormat("%s;%.1lf;%.1lf;\n", TimeFormat::getTime(false).c_str(),
                                          entry.cpu.userCpuUsage, entry.cpu.systemCpuUsage);
         print.dbg("%s: %s[%d]: %s", "writeLogs", entry.name.c_str(), entry.pid, row.c_str());

@@ -141,8 +141,8 @@ std::vector<ApplicationInfo> MemoryMonitor::sampleOtherProcesses()
     std::vector<ApplicationInfo> applications;
     for (ReviewInfo& entry : others_) {
         if (!entry.hasFile(shared_.SequenceNo))
-            entry.openFile(processMemoryFilePrefix, memory::getOtherProcessHeader(entry.pid),
-                           shared_.SequenceNo, fileTimer_.seconds());
+            entry.openExternalFileHandler(processMemoryFilePrefix, memory::getOtherProcessHeader(entry.pid),
+                                          shared_.SequenceNo, fileTimer_.seconds());
         const auto [pss, row] = memory::getOtherProcessSnapshot(entry.pid);
         print.dbg("%s: write %s[%d]:%s", "superviseExternalProcesses", entry.name.c_str(), entry.pid,
                   row.c_str());
@@ -169,7 +169,7 @@ void MemoryMonitor::awaitProcessThreads()
 {
     constexpr u32 headStartMilliseconds = 50, patienceSeconds = 30; // for all of them together
     params_.sleep(headStartMilliseconds);
-    shared_.freeSlotsOfTheDead();
+    shared_.freeSlotsOfDeadProcesses();
     u32 waited = 0;
     for (ProcessSlot& slot : shared_.processSlots)
         while (slot.pid && slot.isMeasuring && !params_.terminateThread) {
@@ -184,7 +184,7 @@ void MemoryMonitor::awaitProcessThreads()
             print.inf("%s: sampleId=%u waiting 1s for %.14s to finish measurements", thread, sampleId_,
                       slot.eeName);
             params_.sleep(1000);
-            shared_.freeSlotsOfTheDead();
+            shared_.freeSlotsOfDeadProcesses();
             ++waited;
         }
 }

@@ -109,7 +109,8 @@ const char* ReviewInfo::getSchedulingPolicies() const
     }
 }
 
-void ReviewInfo::openFile(const char* prefix, const std::string& header, u32 sequenceNo, u64 periodSeconds)
+void ReviewInfo::openExternalFileHandler(const char* prefix, const std::string& header, u32 sequenceNo,
+                                         u64 periodSeconds)
 {
     static constexpr char function[] = "superviseExternalProcesses";
     const std::string series = processSeries(prefix, name, pid);

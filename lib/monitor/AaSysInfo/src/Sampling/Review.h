@@ -37,7 +37,8 @@ struct ReviewInfo {
     u32 getCoreAffinity() const;
     const char* getSchedulingPolicies() const;
     // Closes the file of the previous period and opens one for this period.
-    void openFile(const char* prefix, const std::string& header, u32 sequenceNo, u64 periodSeconds);
+    void openExternalFileHandler(const char* prefix, const std::string& header, u32 sequenceNo,
+                                 u64 periodSeconds);
     bool hasFile(u32 sequenceNo) const { return file && file->isAt(sequenceNo); }
 };
 using ReviewList = std::vector<ReviewInfo>;
