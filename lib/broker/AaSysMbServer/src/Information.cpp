@@ -11,6 +11,32 @@ u16 cut(u64 value)
     return u16(value);
 }
 
+SAaSysMbNodeInfo informationOf(const AaMbServerNode& node)
+{
+    const u64 connected = node.lastBufferedTicks ? node.lastBufferedTicks : node.lastIndicationTicks;
+    const SAaTimeOptimized& time = node.lastIndicationTime;
+    return {u16(u32(node.syncAnnounced) | u32(node.syncChecked) << 1 | u32(node.syncResult) << 2),
+            node.id,
+            u32(AaSysTime64ScaleToLogicalTime(connected - node.connectTicks, EAaSysTimeScale_Milliseconds)),
+            time.day,
+            time.month,
+            time.year,
+            time.second,
+            time.minute,
+            time.hour,
+            cut(node.indicationCount),
+            cut(time.microsecond / 1000),
+            cut(node.subscriptions.size()),
+            cut(node.publications.size()),
+            cut(node.bufferedSubsBeforeCheck),
+            cut(node.bufferedPubsBeforeCheck),
+            cut(node.bufferedSubsAfterCheck),
+            cut(node.bufferedPubsAfterCheck),
+            cut(node.reportedSent),
+            cut(node.reportedNotSent),
+            node.eventId};
+}
+
 template <class Records>
 void appendRecords(std::vector<u8>& data, Records& records)
 {
@@ -163,9 +189,6 @@ void AaMbServer::sendInformation(void* request)
     print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
           head.infoId, size);
 
-    // A node of the other byte order turns the answer itself.
-    const u32 infoId = head.infoId == aaSwap(aaMbInfoNodes) ? aaMbInfoNodes : head.infoId;
-    bool sent = false;
     const AaMbServerNode* const node =
         AaSysComSicadGetCpid(sender) == AASYSMB_LOCAL_CPID ? find(AaSysComSicadGetNid(sender)) : nullptr;
     // Older brokers, which do not count the connection, say in the last word whether they have missed
@@ -176,71 +199,56 @@ void AaMbServer::sendInformation(void* request)
     head.sent = node ? node->sent - isOlder : 0;
     if (!node || !isOlder)
         head.received = node ? node->received : 0;
-    if (infoId == aaMbInfoStatistics) {
-        const u64 upTime = mustConnect ? 1
-                                       : AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_,
-                                                                       EAaSysTimeScale_Microseconds);
-        stats_.upTimeLow = u32(upTime);
-        stats_.upTimeHigh = u32(upTime >> 32);
-        struct {
-            SAaSysMbInfoHead head;
-            SAaSysMbServerStats stats;
-        } answer = {head, stats_};
-        static_assert(sizeof answer == 340);
-        sent = respond(AASYSMB_INFO_RESP_MSG, &answer, sizeof answer, sender);
-    } else if (infoId == aaMbInfoNodes) {
-        const SAaSysMbNodesHead nodesHead = {head, u32(nodes_.size()), sizeof(SAaSysMbNodeInfo), {}};
-        std::vector<u8> answer(sizeof nodesHead + nodes_.size() * sizeof(SAaSysMbNodeInfo));
-        u8* next = answer.data();
-        memcpy(next, &nodesHead, sizeof nodesHead);
-        next += sizeof nodesHead;
-        for (const AaMbServerNode& node : nodes_) {
-            const u64 connected = node.lastBufferedTicks ? node.lastBufferedTicks : node.lastIndicationTicks;
-            const SAaTimeOptimized& time = node.lastIndicationTime;
-            const SAaSysMbNodeInfo entry = {
-                u16(u32(node.syncAnnounced) | u32(node.syncChecked) << 1 | u32(node.syncResult) << 2),
-                node.id,
-                u32(AaSysTime64ScaleToLogicalTime(connected - node.connectTicks,
-                                                  EAaSysTimeScale_Milliseconds)),
-                time.day,
-                time.month,
-                time.year,
-                time.second,
-                time.minute,
-                time.hour,
-                cut(node.indicationCount),
-                cut(time.microsecond / 1000),
-                cut(node.subscriptions.size()),
-                cut(node.publications.size()),
-                cut(node.bufferedSubsBeforeCheck),
-                cut(node.bufferedPubsBeforeCheck),
-                cut(node.bufferedSubsAfterCheck),
-                cut(node.bufferedPubsAfterCheck),
-                cut(node.reportedSent),
-                cut(node.reportedNotSent),
-                node.eventId};
-            memcpy(next, &entry, sizeof entry);
-            next += sizeof entry;
-        }
-        sent = respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), sender);
-        if (sent) {
-            print(dbg(),
-                  "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X nodes=%u nodeSize=%u "
-                  "msgSize=%u",
-                  "AaSysMbSendServerNodesRespMsg", sender, head.seqId, head.infoId, nodesHead.nodes,
-                  nodesHead.nodeSize, u32(answer.size()));
-            return;
-        }
-    } else {
-        print(wrn(), "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X", function, head.infoId,
-              sender);
-        return;
-    }
-    if (sent)
-        print(dbg(), "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X", function, sender,
-              head.seqId, head.infoId);
+    bool sent = false; // a node of the other byte order turns the answer itself
+    if (head.infoId == aaMbInfoStatistics)
+        sent = sendStatistics(head, sender, mustConnect);
+    else if (head.infoId == aaMbInfoNodes || head.infoId == aaSwap(aaMbInfoNodes))
+        sent = sendNodes(head, sender);
     else
+        return print(wrn(), "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X", function,
+                     head.infoId, sender);
+    if (!sent)
         print(err(), "%s: Failed to create AASYSMB_INFO_RESP_MSG to 0x%08X", function, sender);
+}
+
+bool AaMbServer::sendStatistics(const SAaSysMbInfoHead& head, TAaSysComSicad requester, bool asRestarted)
+{
+    const u64 upTime = asRestarted ? 1
+                                   : AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_,
+                                                                   EAaSysTimeScale_Microseconds);
+    stats_.upTimeLow = u32(upTime);
+    stats_.upTimeHigh = u32(upTime >> 32);
+    struct {
+        SAaSysMbInfoHead head;
+        SAaSysMbServerStats stats;
+    } answer = {head, stats_};
+    static_assert(sizeof answer == 340);
+    if (!respond(AASYSMB_INFO_RESP_MSG, &answer, sizeof answer, requester))
+        return false;
+    print(dbg(), "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X",
+          "AaSysMbServerHandleInfoReqMsg", requester, head.seqId, head.infoId);
+    return true;
+}
+
+bool AaMbServer::sendNodes(const SAaSysMbInfoHead& head, TAaSysComSicad requester)
+{
+    const SAaSysMbNodesHead nodesHead = {head, u32(nodes_.size()), sizeof(SAaSysMbNodeInfo), {}};
+    std::vector<u8> answer(sizeof nodesHead + nodes_.size() * sizeof(SAaSysMbNodeInfo));
+    u8* next = answer.data();
+    memcpy(next, &nodesHead, sizeof nodesHead);
+    next += sizeof nodesHead;
+    for (const AaMbServerNode& node : nodes_) {
+        const SAaSysMbNodeInfo entry = informationOf(node);
+        memcpy(next, &entry, sizeof entry);
+        next += sizeof entry;
+    }
+    if (!respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), requester))
+        return false;
+    print(dbg(),
+          "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X nodes=%u nodeSize=%u msgSize=%u",
+          "AaSysMbSendServerNodesRespMsg", requester, head.seqId, head.infoId, nodesHead.nodes,
+          nodesHead.nodeSize, u32(answer.size()));
+    return true;
 }
 
 void AaMbServer::sendNodeData(void* request)

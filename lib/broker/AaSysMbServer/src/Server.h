@@ -82,6 +82,8 @@ private:
     void removeTraces(AaMbServerNode& node);
     void sendNodeData(void* request);
     void sendInformation(void* request);
+    bool sendStatistics(const SAaSysMbInfoHead& head, TAaSysComSicad requester, bool asRestarted);
+    bool sendNodes(const SAaSysMbInfoHead& head, TAaSysComSicad requester);
     void sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more);
     bool respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester);
     void printNodes();
