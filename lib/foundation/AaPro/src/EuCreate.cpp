@@ -42,7 +42,7 @@ struct EuRequest {
 struct HandOver {
     TAaProEuId id = 0;
     SAaProTidMapEntry* entry = nullptr; // outlives the thread only if the EU is to be joined
-    TAaProEuId* euId;         // the caller's variable, set before the entry point runs
+    TAaProEuId* euId;                   // the caller's variable, set before the entry point runs
     sem_t registered;
 };
 
