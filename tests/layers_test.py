@@ -18,6 +18,7 @@ EXCEPTIONS = {
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
     ("AaProCommand", "AaNodeStatus"): "a command that ends can change the node's status",
+    ("AaProSupervision", "AaStartup"): "a critical thread is missed when a signal ends its application",
     ("AaRTOSApi", "IPC"): "the transport shares types with the calls that lead to it",
     ("AaShm", "AaMem"): "callers release an object's name with AaMemUnRef",
     ("AaStatistics", "AaFile"): "a histogram is written to a volume",
