@@ -147,8 +147,9 @@ int main(int, char** argv)
     done = true;
     for (std::thread& thread : threads)
         thread.join();
-    for (std::mutex& result : results)
-        result.lock();
+    if (doing != "catches") // such a thread ends where it is, and keeps its locks
+        for (std::mutex& result : results)
+            result.lock();
     say("saved");
     return 7;
 }
