@@ -141,11 +141,15 @@ class GlobalZone(unittest.TestCase):
             for door in doors:
                 os.rename(f"{door}-", door)
             self.assertTrue(wait_for(lambda: resumed() > known))
-        for node in NODES:
+
+        def kept(node, id):
             with Courier(f"{node}/enter") as late:
-                for id in ids:
-                    late.subscribe(id, zone=15)
-                    self.assertEqual((id, b"newer"), late.receive()[::3])
+                late.subscribe(id, zone=15)
+                return late.receive().payload
+
+        for node in NODES:  # the log's line precedes what the server then forwards
+            for id in ids:
+                self.assertTrue(wait_for(lambda: kept(node, id) == b"newer", 10), (node, hex(id)))
 
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610
