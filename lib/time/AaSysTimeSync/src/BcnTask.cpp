@@ -43,6 +43,8 @@ bool isAcceptable(const SAaSysTimeSyncNodeReq& request)
 void setFrameClock(Block& block, u64 frame)
 {
     bcnPrint.dbg("%s(): synchronizing BCN to frame 0x%llx", task, Long(frame));
+    if (!hasFrameTask(block)) // the time of its last frame does not belong to the new reference
+        block.refTicks64 = 0;
     block.refBcn = frame << positionBits | (block.refBcn & positionMask);
     const u32 next = u32((frame + 1) % sfnCount);
     if (const EAaPEXORet error = AaPEXO_sfn_set(next))

@@ -11,9 +11,10 @@ std::atomic<u32> spuriousSFNIrqs;
 u64 currentFrame(const Block& block, u32 sfn)
 {
     constexpr u64 frameMs = 10;
-    const u64 ticks = block.refTicks64 ? AaTicks64Get() - block.refTicks64 : 0;
-    const u64 due =
-        frameOf(block.refBcn) + AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
+    const u64 last = block.refTicks64, ticks = AaTicks64Get() - last;
+    const u64 passed =
+        last ? AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs : sfnCount / 2;
+    const u64 due = frameOf(block.refBcn) + passed;
     const i64 nearest = i64(due) + stepsTo(due << positionBits, sfn);
     return u64(nearest < 0 ? nearest + sfnCount : nearest);
 }
@@ -26,7 +27,7 @@ void advance(SAaTime& time, u64 frames)
         AaSysTimeConvertSecondsToTime(aaUnixSeconds(time) + i64(milliseconds / 1000), &time);
 }
 
-static bool hasFrameTask(const Block& block)
+bool hasFrameTask(const Block& block)
 {
     const u64 lastFrame = block.refTicks64;
     return lastFrame && AaTicks64Get() - lastFrame < AaTickResolutionGet();

@@ -44,8 +44,12 @@ constexpr bool hasDate(const SAaTime& time)
 {
     return time.year && time.month && time.day;
 }
+
+bool hasFrameTask(const Block& block); // it ran within the last second
+
 // Returns the frame that has just begun: the one with the number sfn that is nearest to the time since the
-// last reference. The frame task may have been delayed for many frames, or the frame clock set back.
+// last reference. The frame task may have been delayed for many frames, or the frame clock set back. If that
+// time is unknown (refTicks64 is 0), it is the first one with this number.
 u64 currentFrame(const Block& block, u32 sfn);
 
 // Adds this number of frames, or one frame if the number is implausible.
