@@ -127,7 +127,7 @@ class LogCommand(SnapshotCase):
     def test_a_file_that_cannot_be_prepared_costs_no_long_wait(self):
         self.offer("prepare5")
         self.connect()
-        self.assertEqual(2, ask("log -c minor").count("prepare failed with status 3!"))
+        self.assertEqual(1, ask("log -c minor").count("prepare failed with status 3!"))
 
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():

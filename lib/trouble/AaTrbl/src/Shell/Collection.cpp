@@ -7,8 +7,6 @@
 #include "AaSysMb.h"
 #include "AaSysTime.h"
 #include "Print.h"
-#include "Requests.h"
-#include "TechLogServer.h"
 
 namespace aaTrbl {
 
@@ -57,8 +55,7 @@ void Collection::run()
         begin(server);
     }
     converse();
-    if (options_.detect) // without a broker, a node may not support listings
-        askRefusingAgain();
+    askRefusingAgain();
     endAll();
     const TAaSysComCpid cpid = aaSysComCpid(own_->address());
     own_.reset();
@@ -81,51 +78,28 @@ std::set<TAaSysComSicad> Collection::announcedServers()
     while (const AaMessage announcement = own_->await({AATRBL_CLIENT_REGISTER_REQ_MSG}, 0))
         if (const TAaSysComSicad server = announced(announcement))
             servers.insert(server);
+    servers.erase(own_->address()); // announced by a killed process
     return servers;
 }
 
-// Drops servers without an announcement. A node's daemon withdraws those of killed processes, not its own.
-void Collection::forgetWithdrawn()
+// Drops the servers that have ended: a process of this node, or one that several inquiries in a row have not
+// found. A single inquiry may miss a busy node.
+void Collection::forgetGone(bool inquires)
 {
-    const std::set<TAaSysComSicad> servers = announcedServers();
+    constexpr u32 mostMissed = 3;
+    if (inquires) {
+        const std::set<TAaSysComSicad> servers = announcedServers();
+        for (auto& [server, progress] : filesOf_)
+            progress.inquiriesMissed = servers.contains(server) ? 0 : progress.inquiriesMissed + 1;
+    }
     std::erase_if(filesOf_, [&](const auto& each) {
-        const TAaSysComSicad server = each.first;
-        const auto isNeighbour = [&](TAaSysComSicad s) { return aaSysComNid(s) == aaSysComNid(server); };
-        if (servers.contains(server) || std::ranges::none_of(servers, isNeighbour))
+        const auto& [server, progress] = each;
+        if (!progress.server.isGone() && progress.inquiriesMissed < mostMissed)
             return false;
         say_("Client 0x%X is gone!", server);
         send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
         return true;
     });
-}
-
-// Drops the servers of nodes that died or hang, because the link may not report it. A living node echoes a
-// message at once, even while its servers prepare large files.
-void Collection::forgetDeadNodes()
-{
-    constexpr u32 mostMissed = 3;
-    constexpr TAaSysComMsgId echoed = AATRBL_CLIENT_REGISTER_RESP_MSG; // no other program sends it here
-    std::set<TAaSysComNid> silent;
-    for (const auto& [server, files] : filesOf_)
-        if (silent.insert(aaSysComNid(server)).second)
-            send(echoed, 0, AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, aaSysComNid(server)));
-    while (!silent.empty()) {
-        const AaMessage echo = own_->await({echoed}, oneSecond);
-        if (!echo)
-            break;
-        silent.erase(aaSysComNid(echo.sender()));
-        missedEchoes_.erase(aaSysComNid(echo.sender()));
-    }
-    for (const TAaSysComNid node : silent)
-        if (++missedEchoes_[node] >= mostMissed)
-            std::erase_if(filesOf_, [&](const auto& each) {
-                const TAaSysComSicad server = each.first;
-                if (aaSysComNid(server) != node)
-                    return false;
-                say_("Client 0x%X is gone!", server);
-                send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
-                return true;
-            });
 }
 
 void Collection::converse()
@@ -141,33 +115,23 @@ void Collection::converse()
         } else if (++silentSeconds >= patienceSeconds) {
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
         } else {
-            std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
-            // Without detection, the node may have neither a broker nor an echo.
-            if (!options_.detect || filesOf_.empty() || silentSeconds % inquiryPeriodSeconds != 0)
-                continue;
-            forgetDeadNodes();
-            if (!filesOf_.empty()) {
-                forgetWithdrawn();
-                silentSeconds += detectionSeconds;
-            }
+            const bool inquires = options_.detect && silentSeconds % inquiryPeriodSeconds == 0;
+            forgetGone(inquires);
+            silentSeconds += inquires ? detectionSeconds : 0;
         }
     }
 }
 
-// Asks again later. If two collectors run at once, each gets some servers first and the others later. A
-// server also refuses when it can't prepare a file; only a listing shows if it has another collector.
+// Asks the servers again that had another collector. If two collectors run at once, each gets some servers
+// first and the others later.
 void Collection::askRefusingAgain()
 {
     constexpr u32 firstPause = 3, longestPause = 48; // in seconds
-    for (u32 pause = firstPause;; pause *= 2) {
-        for (const TAaSysComSicad server : std::exchange(refusing_, {})) {
-            filesOf_[server] = {};
-            send(AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, options_.coverage, server);
-        }
-        converse();
-        if (refusing_.empty() || pause > longestPause)
-            return;
+    for (u32 pause = firstPause; !refusing_.empty() && pause <= longestPause; pause *= 2) {
         AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
+        for (const TAaSysComSicad server : std::exchange(refusing_, {}))
+            begin(server);
+        converse();
     }
 }
 
@@ -177,27 +141,8 @@ void Collection::onListed(const AaMessage& answer)
     if (!filesOf_.contains(server) || !aaPayloadNumber(answer, offsetof(SAaTrblListing, last)))
         return;
     end(server); // ends the transfer that the listing started
-    if (aaPayloadNumber(answer) == EAaTrblListingStatus_Busy) {
+    if (aaPayloadNumber(answer) == EAaTrblListingStatus_Busy)
         refusing_.insert(server);
-    } else {
-        askedLast_.insert(server);
-        begin(server);
-    }
-}
-
-// Returns whether the server's process has ended. The broker keeps a killed process's announcement until the
-// daemon withdraws it, and another EU may get its CPID. Only processes of this node can be checked.
-bool Collection::isGone(TAaSysComSicad server, bool isSilent) const
-{
-    if (aaSysComNid(server) != AaSysComGetOwnNid())
-        return false;
-    const TAaSysComCpid cpid = aaSysComCpid(server);
-    const TAaProEuId eu = server == own_->address() ? 0 : AaSysComUserQueryEuid(cpid);
-    if (eu && aaThreadAlive(eu) && (!isSilent || cpid == AATRBL_STATIC_SERVER_CPID || isServer(eu)))
-        return false;
-    say_("Client 0x%X is gone!", server);
-    unpublish(server);
-    return true;
 }
 
 void Collection::begin(TAaSysComSicad server)
@@ -205,10 +150,9 @@ void Collection::begin(TAaSysComSicad server)
     using enum CollectionOptions::Nodes;
     const TAaSysComNid node = aaSysComNid(server);
     say_("Detected client node 0x%X", node);
-    if ((options_.nodes != All && node != (options_.nodes == One ? options_.node : AaSysComGetOwnNid())) ||
-        isGone(server, false))
+    if (options_.nodes != All && node != (options_.nodes == One ? options_.node : AaSysComGetOwnNid()))
         return;
-    filesOf_[server] = {};
+    filesOf_[server] = {.server = AaSysComClient(server)};
     send(AATRBL_CLIENT_REGISTER_RESP_MSG, 0, server);
     AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
     if (options_.reset)
@@ -229,13 +173,18 @@ void Collection::onPrepared(const AaMessage& answer)
         filesOf_[server].frozen = aaPayloadNumber(answer, offsetof(SAaTrblFilePrepareResp, fileCount));
         return requestStore(server);
     }
+    // A server that has another collector answers as if a file had failed. Only a listing shows the difference,
+    // and a node without a broker may not support one.
+    if (status != EAaTrblStatus_NoFiles && options_.detect) {
+        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+        send(AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, options_.coverage, server);
+    } else {
+        end(server);
+    }
     if (status == EAaTrblStatus_NoFiles)
         say_("Client node 0x%x has no files", node);
     else
         say_("Client node 0x%x file prepare failed with status %d!", node, status);
-    end(server);
-    if (status == EAaTrblStatus_Error && !askedLast_.contains(server))
-        refusing_.insert(server);
 }
 
 void Collection::onStored(const AaMessage& answer)

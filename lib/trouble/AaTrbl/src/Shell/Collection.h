@@ -2,6 +2,7 @@
 #pragma once
 #include "AaShellLines.h"
 #include "AaSysComAsk.h"
+#include "AaSysComClient.h"
 #include "AaTrblMessages.h"
 #include <map>
 #include <optional>
@@ -32,6 +33,8 @@ public:
 
 private:
     struct Progress {
+        AaSysComClient server;
+        u32 inquiriesMissed = 0; // in a row
         u32 frozen = 0, offered = 0;
         bool isLastHere = false; // the last offered file was fetched
         std::string missing;     // names of files that were not fetched
@@ -39,8 +42,7 @@ private:
     };
 
     std::set<TAaSysComSicad> announcedServers();
-    void forgetWithdrawn();
-    void forgetDeadNodes();
+    void forgetGone(bool inquires);
     void converse();
     void askRefusingAgain();
     void endAll();
@@ -53,17 +55,14 @@ private:
     void tellResult(TAaSysComSicad server) const;
     void tellArchive() const;
     void end(TAaSysComSicad server);
-    bool isGone(TAaSysComSicad server, bool isSilent) const;
     void send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags = 0);
 
     const CollectionOptions& options_;
     const AaShellLines& say_;
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, Progress> filesOf_; // the servers that are not finished
-    std::set<TAaSysComSicad> refusing_;          // these have another collector, or can't prepare a file
-    std::set<TAaSysComSicad> askedLast_;         // these had no other collector, so don't ask them again
+    std::set<TAaSysComSicad> refusing_;          // these have another collector
     std::set<std::string> names_;                // names of the files that this run has fetched
-    std::map<TAaSysComNid, u32> missedEchoes_;
 };
 
 } // namespace aaTrbl
