@@ -1,10 +1,12 @@
 // Packs the reports of this process into one zip file for a snapshot. Each report is packed by one process
-// only: the one that has its thread, or the daemon if the thread has ended.
+// only: the one that has its thread, or the daemon if the thread has ended. "X.log" becomes "X.log.xz", which
+// stays until a collector has fetched it.
 #include "AaFileHelpers.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
 #include "AaPortableName.h"
 #include "AaPro.h"
+#include "AaStartupMode.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
 #include "AaZipContainer.h"
@@ -16,34 +18,26 @@ namespace aaCpuProfiler {
 
 namespace {
 constexpr u32 xzBufferSize = 65536, xzPreset = 0;
-constexpr char step[] = "compressFiles";
+constexpr char step[] = "compressFiles", plainEnd[] = ".log", packedEnd[] = ".log.xz";
 
-constinit bool isDaemon = false;
-
-// Returns the thread id from "cpu_profiler_PROCESS_THREAD_ID_TIME.log".
-std::string threadOf(std::string_view report)
-{
-    const size_t end = report.rfind('_'), begin = report.rfind('_', end - 1) + 1;
-    return std::string(report.substr(begin, end - begin));
-}
-
+// Gets the thread id from "cpu_profiler_PROCESS_THREAD_ID_TIME.log".
 bool isOwn(std::string_view report)
 {
-    if (!report.starts_with("cpu_profiler_") || !report.ends_with(".log"))
-        return false;
-    const std::string thread = threadOf(report);
+    const size_t end = report.rfind('_'), begin = report.rfind('_', end - 1) + 1;
+    const std::string thread(report.substr(begin, end - begin));
     return access(("/proc/self/task/" + thread).c_str(), F_OK) == 0 ||
-           (isDaemon && access(("/proc/" + thread).c_str(), F_OK) != 0);
+           (AaStartupIsCeStartupMode() && access(("/proc/" + thread).c_str(), F_OK) != 0);
 }
 
-std::vector<std::string> ownReports()
+std::vector<std::string> ownReports(std::string_view ending)
 {
     std::vector<std::string> own;
     AaFileEntries entries;
     if (AaFileDirExists(defaultFolder))
         AaFileListDir(&entries.array, &entries.count, defaultFolder, false);
     for (const SAaFileDirNode* entry : entries.all())
-        if (isOwn(entry->name))
+        if (const std::string_view name = entry->name;
+            name.starts_with("cpu_profiler_") && name.ends_with(ending) && isOwn(name))
             own.push_back(entry->path);
     return own;
 }
@@ -54,52 +48,42 @@ std::string archivePath()
     return aaFormat("/ram/cpu_profiler_%s_%d.zip", processName().c_str(), getpid());
 }
 
+void removeFile(const std::string& path, const char* role)
+{
+    if (const EAaFileRet result = AaFileRemove(path.c_str()))
+        print.err("%s: FAILED in AaFileRemove %s=%s ret=%d", step, role, path.c_str(), result);
+}
+
 void removeArchive()
 {
     if (const std::string path = archivePath(); AaFileExists(path.c_str()))
         AaFileRemove(path.c_str());
 }
 
-// The reports in the last archive.
-std::vector<std::string>& packed()
-{
-    static std::vector<std::string>& all = *new std::vector<std::string>;
-    return all;
-}
-
-// Returns false when the archive is damaged. A report that can't be compressed stays for the next archive.
-bool addReport(zipFile zip, const char* archive, const std::string& report)
-{
-    const std::string target = report + ".xz";
-    if (const i32 result = AaFileXzCompressExt(report.c_str(), target.c_str(), xzBufferSize, xzPreset)) {
-        print.err("%s: Failed in AaFileXzCompressExt src=%s dest=%s ret=%d", step, report.c_str(),
-                  target.c_str(), result);
-        return true;
-    }
-    const i32 result = AaZipContainerAddFileToContainer(zip, target.c_str());
-    if (result)
-        print.err(
-            "%s: OUT FAILED in AaZipContainerAddFileToContainer containerName=%s fileName=%s fileRet=%d",
-            step, archive, target.c_str(), result);
-    else
-        packed().push_back(report);
-    if (const EAaFileRet removal = AaFileRemove(target.c_str()))
-        print.err("%s: FAILED in AaFileRemove dest=%s ret=%d", step, target.c_str(), removal);
-    return !result;
-}
-
+// A report that can't be compressed stays for the next archive.
 int compressFiles(const char*, const void*)
 {
-    const std::lock_guard held(reportsLock());
+    for (const std::string& report : ownReports(plainEnd))
+        if (const i32 result =
+                AaFileXzCompressExt(report.c_str(), (report + ".xz").c_str(), xzBufferSize, xzPreset))
+            print.err("%s: Failed in AaFileXzCompressExt src=%s dest=%s.xz ret=%d", step, report.c_str(),
+                      report.c_str(), result);
+        else
+            removeFile(report, "src");
     const std::string archive = archivePath();
     const zipFile zip = AaZipOpen(archive.c_str(), AAZIP_CREATE);
     if (!zip) {
         print.err("%s: OUT FAILED in AaZipOpen containerName=%s", step, archive.c_str());
         return AATRBL_CB_FAILED;
     }
-    packed().clear();
-    const bool isWhole = std::ranges::all_of(
-        ownReports(), [&](const std::string& report) { return addReport(zip, archive.c_str(), report); });
+    const bool isWhole = std::ranges::all_of(ownReports(packedEnd), [&](const std::string& report) {
+        const i32 result = AaZipContainerAddFileToContainer(zip, report.c_str());
+        if (result)
+            print.err(
+                "%s: OUT FAILED in AaZipContainerAddFileToContainer containerName=%s fileName=%s fileRet=%d",
+                step, archive.c_str(), report.c_str(), result);
+        return !result;
+    });
     if (AaZipClose(zip) == 0 && isWhole)
         return AATRBL_CB_OK;
     removeArchive();
@@ -109,17 +93,15 @@ int compressFiles(const char*, const void*)
 int deleteCollected(const char*, const void*)
 {
     removeArchive();
-    if (!aaTrblIsCollected())
-        return AATRBL_CB_OK;
-    for (const std::string& report : packed())
-        if (const EAaFileRet result = AaFileRemove(report.c_str()))
-            print.err("%s: FAILED in AaFileRemove src=%s ret=%d", step, report.c_str(), result);
+    if (aaTrblIsCollected())
+        for (const std::string& report : ownReports(packedEnd))
+            removeFile(report, "dest");
     return AATRBL_CB_OK;
 }
 
 int prepare(const char*, const void*)
 {
-    return ownReports().empty() ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
+    return ownReports("").empty() ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
 }
 
 std::string archiveName()
@@ -127,12 +109,6 @@ std::string archiveName()
     return "cpu_profiler_" + processName() + ".zip";
 }
 } // namespace
-
-std::mutex& reportsLock()
-{
-    static constinit std::mutex lock;
-    return lock;
-}
 
 std::string processName()
 {
@@ -157,7 +133,6 @@ using namespace aaCpuProfiler;
 
 void AaCpuProfilerCeStartup(void)
 {
-    isDaemon = true;
     AaTrblFileRegister(archiveName().c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
                        compressFiles, deleteCollected, nullptr);
 }

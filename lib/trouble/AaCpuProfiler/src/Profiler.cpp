@@ -9,6 +9,7 @@
 #include "AaShellAsker.h"
 #include "AaTagValues.h"
 #include <dirent.h>
+#include <mutex>
 #include <unistd.h>
 
 namespace aaCpuProfiler {

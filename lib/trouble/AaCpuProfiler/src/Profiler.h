@@ -3,7 +3,6 @@
 #include "AaFeaturePrint.h"
 #include <csignal>
 #include <map>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -48,7 +47,5 @@ bool dumpReportToFile(const Settings& settings, const std::string& fileName, con
 std::string processName();
 // Adds the reports of the default folder to the next snapshot.
 void registerToSnapshot();
-// Lock it while a report is written or packed.
-std::mutex& reportsLock();
 
 } // namespace aaCpuProfiler

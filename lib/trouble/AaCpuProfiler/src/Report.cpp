@@ -1,6 +1,7 @@
 // Converts return addresses to the text of a report.
-#include "AaFileHelpers.h"
 #include "AaFormat.h"
+#include "AaNativePath.h"
+#include "AaSafeFile.h"
 #include "AaShell.h"
 #include "Profiler.h"
 #include <cxxabi.h>
@@ -78,20 +79,11 @@ bool dumpReportToFile(const Settings& settings, const std::string& fileName, con
                              fileName;
     if (!folder.empty() && !AaFileDirExists(folder.c_str()))
         AaFileCreateDir(folder.c_str());
-    std::unique_lock held(reportsLock());
-    AaFileStream file(AaFileOpen(path.c_str(), "w"));
-    if (!file) {
-        held.unlock();
+    if (const int error = aaSafeFileWrite(aaNativePath(path), text)) {
+        print.wrn("%s: Failed in AaFileClose fileName=%s ret=%d", __func__, path.c_str(), error);
         AaShellPrint("failed to open %s\r\n", path.c_str());
         return false;
     }
-    const bool isWhole = AaFileWrite(text.data(), 1, text.size(), file.get()) == text.size();
-    if (const int result = AaFileClose(file.release()); result || !isWhole) {
-        print.wrn("%s: Failed in AaFileClose fileName=%s ret=%d", __func__, path.c_str(), result);
-        AaFileRemove(path.c_str());
-        return false;
-    }
-    held.unlock();
     AaShellPrint("trace saved %s\r\n", path.c_str());
     return true;
 }

@@ -173,8 +173,8 @@ void Collection::onPrepared(const AaMessage& answer)
         filesOf_[server].frozen = aaPayloadNumber(answer, offsetof(SAaTrblFilePrepareResp, fileCount));
         return requestStore(server);
     }
-    // A server that has another collector answers as if a file had failed. Only a listing shows the difference,
-    // and a node without a broker may not support one.
+    // A server that has another collector answers as if a file had failed. Only a listing shows the
+    // difference, and a node without a broker may not support one.
     if (status != EAaTrblStatus_NoFiles && options_.detect) {
         send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
         send(AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, options_.coverage, server);
