@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <exception>
 #include <execinfo.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
@@ -140,17 +139,10 @@ void awaitReport(u32 reportingThread)
         usleep(1000);
 }
 
-// Whoever joins the thread goes on.
-void endAloneIfEnding()
-{
-    if (AaRtos::isThreadEnding())
-        syscall(SYS_exit, 0);
-}
-
 void LinuxSigHandler(int signal, siginfo_t* info, void* context)
 {
-    if (signal == SIGABRT)
-        endAloneIfEnding();
+    if (signal == SIGABRT && AaRtos::isThreadEnding())
+        syscall(SYS_exit, 0); // C++ can't unwind this thread; whoever joins it goes on
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
@@ -241,10 +233,6 @@ void AaErrorInitSignalHandlers()
     for (const SignalText& text : signalTexts)
         installHandler(text.signal, LinuxSigHandler);
     signal(SIGPIPE, SIG_IGN);
-    static const std::terminate_handler usual = std::set_terminate([] {
-        endAloneIfEnding();
-        usual();
-    });
 }
 
 u32 AaErrorInitSignalHandling()
