@@ -156,6 +156,13 @@ class Trace(Case):
         self.client.send(DRAIN, ID, b"ABCD")
         self.assertEqual([(2, 1, b"ABCD")], self.indications())
 
+    def test_requesters_that_have_ended_make_room(self):
+        for requester in [dialogue(self, Courier) for _ in range(4)]:
+            self.assertEqual(0, self.configure(requester, format=2))  # into the log, which never ends
+            requester.end()
+        self.assertEqual(0, self.configure())
+        self.assertEqual(8 + 5 * 664, len(self.client.ask(CONTROLLER, STATUS)))
+
     def test_clients_that_vanished_on_another_node_make_room(self):
         controller = 0x1011 << 16 | AATRACE_CONTROLLER_CPID
         clients = [dialogue(self, Courier, f"{NODES[1]}/enter") for _ in range(4)]

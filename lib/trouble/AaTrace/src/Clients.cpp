@@ -184,14 +184,14 @@ void Clients::hear(const AaMessage& users)
         target.hear(users);
 }
 
-// Ends the traces whose target is gone, because the next owner of the address would get them. A silent node
-// may only be disconnected for a while, so its traces end only if a place is needed, one at a time.
+// Ends the traces whose target is gone, because the next owner of the address would get them. Without a
+// requester, or if the target's node is silent, a trace ends only if a place is needed, one at a time.
 void Clients::switchOffGone(bool isPlaceNeeded)
 {
     for (u32 number = 0; number < remoteClients; ++number) {
         const AaSysComClient& target = targets_[number];
-        if (target.isGone() || (isPlaceNeeded && target.isNodeSilent())) {
-            print.wrn("%s: Target 0x%x is gone", __func__, target.address());
+        if (target.isGone() || (isPlaceNeeded && (target.isNodeSilent() || requesters_[number].isGone()))) {
+            print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
             switchOff(number);
             if (isPlaceNeeded)
                 return;
@@ -210,6 +210,7 @@ void Clients::publish(u32 number, const Client& client)
     clients_[number] = client;
     if (number < remoteClients) {
         aggregator_.update(number, client.settings);
+        requesters_[number] = AaSysComClient(client.address);
         targets_[number] = {};
         if (client.settings.mode != EAaTraceMode_Off && client.settings.format != EAaTraceFormat_Log) {
             targets_[number] = AaSysComClient(client.settings.target);

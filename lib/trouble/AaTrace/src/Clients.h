@@ -31,6 +31,7 @@ private:
     ControlData& shared_;
     Aggregator& aggregator_;
     Client clients_[allClients] = {};
+    AaSysComClient requesters_[remoteClients];
     AaSysComClient targets_[remoteClients]; // without an address if the target is the log
 };
 
