@@ -108,7 +108,7 @@ void CLargeMsgGW::handleMessage(AaMessage& message)
     case AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG:
         return reroutings_.handleRemoveRequest(message);
     }
-    if (aaSysComIsRefusalTold(message.get()))
+    if (aaSysComShouldLogRefusal(message.get()))
         logMessage(Wrn, message, "%s%s(): neither large nor other recognizable message, dropped", prefix,
                    __func__);
     recordDrop(message, Drop::Malformed);

@@ -72,7 +72,7 @@ void Peer::outboundPeerOffline(const char* function, const char* reason, Drop ma
 {
     out.timer.stop();
     for (const AaMessage& message : out.queue) {
-        if (aaSysComIsLossTold(message.get()))
+        if (aaSysComShouldLogLoss(message.get()))
             logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);
         recordDrop(message, major);
     }

@@ -214,13 +214,13 @@ void aaSysComDrop(void** message, AaSysComDrop reason);
 // seconds, after a sum of what was left out. Lines of the log travel too: a line about the loss of some
 // becomes the next message, and so on for ever. And the broker calls a master that is away until it comes
 // back. So what befalls these two is told once a minute.
-bool aaSysComIsLossTold(const void* header, std::source_location line = std::source_location::current());
+bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::source_location::current());
 // The same for a line about input that is refused, of which a stranger can send any amount.
-bool aaSysComIsRefusalTold(std::source_location line = std::source_location::current());
+bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());
 // And about a message that has no taker here: another node may send to an ended application for years. What
 // this node's own send is always told.
-bool aaSysComIsRefusalTold(const void* header,
-                           std::source_location line = std::source_location::current());
+bool aaSysComShouldLogRefusal(const void* header,
+                              std::source_location line = std::source_location::current());
 
 // Every message that enters the node, whatever brought it, passes here before the router sees it. The message
 // lies in a pool buffer that holds at least receivedBytes; its header is not believed. A large message never

@@ -77,7 +77,7 @@ TEST(AaSysComLosses, EachLineIsToldOnceForANodeThatIsAway)
     const auto isTold = [](u32 receiver) {
         u8 header[aaSysComHeaderSize];
         aaMsg::fill(header, 1, 0, receiver, 0x10110700);
-        return aaSysComIsLossTold(header);
+        return aaSysComShouldLogLoss(header);
     };
     EXPECT_TRUE(isTold(0x13010700));
     EXPECT_FALSE(isTold(0x13010701));

@@ -35,7 +35,7 @@ void AaSysComControlUpdateRouteReq(const void* message, EchoRoute& route)
         route.setIndex(index + 1);
         return;
     }
-    if (!aaSysComIsRefusalTold(message))
+    if (!aaSysComShouldLogRefusal(message))
         return;
     controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", message);
     AaSysComControlPrintRouteReq(message);
@@ -50,7 +50,7 @@ u32 AaSysComControlHandleEchoRouteReq(void** message)
     const u16 ownNid = aaSysComOwnNid();
     if (aaMsg::isLarge(*message) ||
         !EchoRoute::isWhole(aaMsg::payload(*message), aaMsg::payloadSize(*message))) {
-        if (aaSysComIsRefusalTold(*message))
+        if (aaSysComShouldLogRefusal(*message))
             controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", *message);
         return 0;
     }

@@ -21,7 +21,7 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
 {
     if (first == last)
         return 0;
-    const u32 count = aaSysComIsLossTold(first->message.get()) ? u32(last - first) : 0;
+    const u32 count = aaSysComShouldLogLoss(first->message.get()) ? u32(last - first) : 0;
     std::for_each(first, last, [](const OutgoingMessage& each) { recordDrop(each.message.get()); });
     messages_.erase(first, last);
     return count;

@@ -24,7 +24,7 @@ void printHeader(const std::string& text, const AaMessage& message)
 void printRefused(const char* text, const AaMessage& message,
                   std::source_location line = std::source_location::current())
 {
-    if (aaSysComIsRefusalTold(message.get(), line))
+    if (aaSysComShouldLogRefusal(message.get(), line))
         printHeader(text, message);
 }
 
@@ -228,7 +228,7 @@ void CNMapGw::handleOutgoing(AaMessage& message)
     const EAaSysComGwStatus status = router_.routeOutgoingMsg(message);
     if (!status) [[likely]]
         return statistics.increment(Count::Output);
-    if (aaSysComIsLossTold(message.get()))
+    if (aaSysComShouldLogLoss(message.get()))
         printHeader("Failed to route outgoing message! " + Common::Utils::getHelpInfo(status), message);
     statistics.increment(Count::DeliveryFailed);
     if (status == EAaSysComGwStatus_RouteNotFound)

@@ -36,7 +36,7 @@ struct Header {
 
 EAaSysComGwStatus refuseTooLong(Header header, size_t size)
 {
-    if (aaSysComIsRefusalTold())
+    if (aaSysComShouldLogRefusal())
         print.wrn("Received %zu bytes do not fit into message 0x%04x for 0x%08x, discarding message", size,
                   aaMsg::id(header.bytes), aaMsg::receiver(header.bytes));
     aaMsg::setMef(header.bytes, AaSysComMef_Normal);
@@ -94,7 +94,7 @@ EAaSysComGwStatus refuseLooping(const Indication& indication)
     Header header(indication.data);
     aaMsg::setMef(header.bytes, AaSysComMef_Normal);
     const EndpointText peer(indication.peer);
-    if (aaSysComIsLossTold(header.bytes))
+    if (aaSysComShouldLogLoss(header.bytes))
         print.wrn("Message 0x%04x for 0x%08x would go back to <QOXMCU_65>%s</QOXMCU_65>:%hu, where it came "
                   "from, discarding message",
                   aaMsg::id(header.bytes), aaMsg::receiver(header.bytes), peer.host, peer.port);
@@ -114,14 +114,14 @@ EAaSysComGwStatus deliverAsItIs(const Indication& indication)
         const u8* bytes = header.bytes;
         if (data.size() >= aaSysComHeaderSize && aaMsg::length(bytes) == data.size())
             return EAaSysComGwStatus_Failure;
-        if (aaSysComIsRefusalTold())
+        if (aaSysComShouldLogRefusal())
             print.err("Invalid message size 0x%x in SIC message header. Expected message size 0x%x. Message: "
                       "id:0x%04x rcv:0x%08x snd:0x%08x len:0x%04x",
                       aaMsg::length(bytes), u32(data.size()), aaMsg::id(bytes), aaMsg::receiver(bytes),
                       aaMsg::sender(bytes), aaMsg::payloadSize(bytes));
         return EAaSysComGwStatus_InvalidMessageSize;
     }
-    if (!AaSysComMsgIsCrcOk(message.get()) && aaSysComIsRefusalTold()) [[unlikely]]
+    if (!AaSysComMsgIsCrcOk(message.get()) && aaSysComShouldLogRefusal()) [[unlikely]]
         AaSysComMsgHeaderPrint(Err, sysComPrint.featureId, "Message CRC error:", message.get());
     message.send();
     return EAaSysComGwStatus_Ok;
@@ -145,7 +145,7 @@ std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& t
     }
     if (header.word(0) == untold)
         return {};
-    if (aaSysComIsLossTold(header.bytes))
+    if (aaSysComShouldLogLoss(header.bytes))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
             "reported undeliverable by UDPCP",
@@ -164,7 +164,7 @@ Header rebuiltHeader(const CAaSysComGwRouteEntry& route, const Indication& lost,
 {
     Header header(route.msgId, route.remoteSicad, route.localSicad);
     aaMsg::setLength(header.bytes, u16(aaSysComHeaderSize + lost.data.size()));
-    if (aaSysComIsLossTold(header.bytes))
+    if (aaSysComShouldLogLoss(header.bytes))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
             "undeliverable by UDPCP",
@@ -240,7 +240,7 @@ EAaSysComGwStatus Incoming::handleDefaultRouteMessages(const Indication& indicat
         indication.connectionId, sender.address, u16(sender.port));
     const auto route = table_.findDefault(indication.protocol, indication.connectionId);
     if (!route) {
-        if (aaSysComIsRefusalTold())
+        if (aaSysComShouldLogRefusal())
             print.wrn("Received message from unknown sender (%s:%d), no default receiver, discarding message",
                       sender.address, int(sender.port));
         return EAaSysComGwStatus_Ok;
@@ -275,7 +275,7 @@ void Incoming::handleUDPCPDeliveryErrorInd(const Indication& lost)
     const EndpointText target(lost.peer);
     const RouteTable::Route route = table_.findLocal(lost.protocol, lost.connectionId, lost.peer);
     if (!route) {
-        if (aaSysComIsRefusalTold())
+        if (aaSysComShouldLogRefusal())
             print.wrn("Msg delivery failed: id:0x%08x len:%d (no route), destined to %s:%d was reported "
                       "undeliverable by UDPCP",
                       Header(lost.data).word(0), int(lost.data.size()), target.host, target.port);

@@ -272,7 +272,7 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
     if (socket && socket->listener) {
         peer = socket->listener->getRemotePeer(route.remoteIp, route.isIpOnly());
         if (!peer) {
-            if (aaSysComIsLossTold(message.get()))
+            if (aaSysComShouldLogLoss(message.get()))
                 tcpPrint.in(__func__, &route.remoteIp)
                     .inf("Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X "
                          "receiver=%08X)",

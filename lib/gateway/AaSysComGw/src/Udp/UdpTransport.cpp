@@ -224,7 +224,7 @@ EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry&
     if (sent < 0) [[unlikely]] { // a datagram goes whole or not at all
         const int error = errno;
         const EndpointText target(route.remoteIp);
-        if (aaSysComIsLossTold(message.get()))
+        if (aaSysComShouldLogLoss(message.get()))
             print.err(
                 "UDP message sending failed errno=%d for socket %d dataToSendLen=%d sentDataLen=%d target "
                 "<QOXMCU_65>%s</QOXMCU_65>:%d",

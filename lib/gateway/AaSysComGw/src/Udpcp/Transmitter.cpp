@@ -27,7 +27,7 @@ bool isValid(const Request& request, int socketFamily)
 
 bool isLossTold(const Request& request, std::source_location line = std::source_location::current())
 {
-    return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get(), line);
+    return !request.buffer.get_deleter().isSysComMessage || aaSysComShouldLogLoss(request.buffer.get(), line);
 }
 
 void giveUp(Request request, Client& client)

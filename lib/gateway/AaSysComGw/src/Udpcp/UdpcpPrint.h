@@ -21,7 +21,7 @@ constexpr AaLightPrint rxPrint{aaRadKey("AaUdpcpRx")};
 inline EAaSysLogSeverityLevel refusal(EAaSysLogSeverityLevel severity,
                                       std::source_location line = std::source_location::current())
 {
-    return aaSysComIsRefusalTold(line) ? severity : Dbg;
+    return aaSysComShouldLogRefusal(line) ? severity : Dbg;
 }
 
 inline constinit UDPCP_Statistics statistics{}; // through atomic_ref only

@@ -230,7 +230,7 @@ std::vector<RouteEntry*> EventThread::entriesAllowing(const std::string& parentN
         return {};
     }
     std::erase_if(entries, [&](const RouteEntry* entry) { return !entry->isAllowed(peer); });
-    if (entries.empty() && aaSysComIsRefusalTold())
+    if (entries.empty() && aaSysComShouldLogRefusal())
         print.in(__func__, &peer).wrn("Matching route entry not found. Peer is not allowed.");
     return entries;
 }

@@ -37,7 +37,7 @@ void AaServer::dispatch(AaMessage& message)
             return;
         if (onUnknown)
             return onUnknown(message);
-        if (aaSysComIsRefusalTold(message.get()))
+        if (aaSysComShouldLogRefusal(message.get()))
             print_.wrn("%s: unknown message 0x%04X from 0x%08X", name_, id, message.sender());
         return;
     }
@@ -45,7 +45,7 @@ void AaServer::dispatch(AaMessage& message)
         return row->handle(message);
     if (onShort)
         return onShort(message);
-    if (aaSysComIsRefusalTold(message.get()))
+    if (aaSysComShouldLogRefusal(message.get()))
         print_.wrn("%s: message 0x%04X from 0x%08X has %u bytes of %u", name_, id, message.sender(),
                    message.size(), row->leastPayload);
 }

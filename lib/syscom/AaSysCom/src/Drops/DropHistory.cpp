@@ -278,7 +278,7 @@ bool isTold(const Line& about, u64 pause = 5 * aaSecond)
 
 } // namespace
 
-bool aaSysComIsLossTold(const void* header, std::source_location line)
+bool aaSysComShouldLogLoss(const void* header, std::source_location line)
 {
     constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
     const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
@@ -287,15 +287,15 @@ bool aaSysComIsLossTold(const void* header, std::source_location line)
     return isTold({line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header))});
 }
 
-bool aaSysComIsRefusalTold(std::source_location line)
+bool aaSysComShouldLogRefusal(std::source_location line)
 {
     return isTold({line.file_name(), line.line(), 0});
 }
 
 // A peer may write any sender, but it is the daemon that puts its message in.
-bool aaSysComIsRefusalTold(const void* message, std::source_location line)
+bool aaSysComShouldLogRefusal(const void* message, std::source_location line)
 {
     const auto process = [](u32 euId) { return AaRtos::processOfEu(euId); };
     const bool isDaemons = process(IPC_sender(message)) == process(aaSysComCpidOwner(AASYSCOM_CONTROL_CPID));
-    return !isDaemons || aaSysComIsRefusalTold(line);
+    return !isDaemons || aaSysComShouldLogRefusal(line);
 }

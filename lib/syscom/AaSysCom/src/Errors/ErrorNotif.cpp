@@ -165,14 +165,14 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
 {
     // A subscriber that does not read must not fill the pool with what it does not want to know.
     if (!aaSysComKeepsUp(subscriber)) {
-        if (aaSysComIsRefusalTold())
+        if (aaSysComShouldLogRefusal())
             print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function, subscriber);
         return;
     }
     void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
     *created = message != nullptr;
     if (!message) {
-        if (aaSysComIsRefusalTold())
+        if (aaSysComShouldLogRefusal())
             print.wrn("%s: Could not create communication error notification message.", function);
         return;
     }

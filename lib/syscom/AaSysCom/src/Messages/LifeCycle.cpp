@@ -187,7 +187,7 @@ u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function)
 {
     if (!message || !*message || !aaMsg::isLarge(*message) || aaSysComLargeSupport()) [[likely]]
         return 1;
-    if (aaSysComIsRefusalTold(*message))
+    if (aaSysComShouldLogRefusal(*message))
         AaSysComRaiseNonFatal(
             aaCodeSysComUnsupported,
             "%s: Large message support enabled neither for application nor for thread, message dropped, "

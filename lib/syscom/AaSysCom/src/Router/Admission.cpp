@@ -6,7 +6,7 @@
 static void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
 {
     const RefusedHeader header(bytes, receivedBytes);
-    if (aaSysComIsRefusalTold())
+    if (aaSysComShouldLogRefusal())
         print.in("aaSysComAdmit")
             .wrn("malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u",
                  receivedBytes, aaMsg::id(header.bytes), aaMsg::sender(header.bytes),
@@ -39,7 +39,7 @@ bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
     if (claimed != AASYSCOM_NODE_LOCAL && claimed != AASYSCOM_NODE_MASTER && claimed != aaSysComOwnNid())
         return false;
-    if (aaSysComIsRefusalTold())
+    if (aaSysComShouldLogRefusal())
         print.in(__func__).wrn(
             "message from outside in this node's name refused, id 0x%04x, snd 0x%08x, rcv 0x%08x",
             aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header));

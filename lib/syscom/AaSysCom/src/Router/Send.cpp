@@ -18,7 +18,7 @@ namespace {
 void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text,
              std::source_location line = std::source_location::current())
 {
-    if (aaSysComIsRefusalTold(*message, line))
+    if (aaSysComShouldLogRefusal(*message, line))
         AaSysComMsgHeaderPrint(severity, print.featureId, text, *message);
     aaSysComDrop(message, reason);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
@@ -27,7 +27,7 @@ void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severit
 void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 ownNid)
 {
     if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid &&
-        aaSysComIsRefusalTold()) [[unlikely]]
+        aaSysComShouldLogRefusal()) [[unlikely]]
         AaSysComMsgHeaderPrint(
             Wrn, print.featureId,
             "Sending to external node with AASYSCOM_NODE_LOCAL alias as sender is prohibited.", message);

@@ -23,7 +23,7 @@ void dropUnsent(void** message, i32 error)
 
 static void giveUp(AaMessage& message, const SocketSendException& e)
 {
-    if (aaSysComIsLossTold(message.get()))
+    if (aaSysComShouldLogLoss(message.get()))
         print.wrn("ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
                   "sender=%#x, receiver=%#x",
                   "sendMessage", e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
@@ -50,7 +50,7 @@ void ConnectionlessSocketSender::sendWaiting() const
     for (auto& [nid, node] : full_) {
         const auto trySend = [&, &node = node](const AaMessage& message) {
             sendOnSocket(message);
-            if (node.fullSince() && aaSysComIsLossTold(message.get()))
+            if (node.fullSince() && aaSysComShouldLogLoss(message.get()))
                 print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
                           "sendMessage",
                           u32(retries - std::min(retries, (aaNow() - node.fullSince()) / oneRetry)));
@@ -68,7 +68,7 @@ void ConnectionlessSocketSender::sendMessage() const
     if (!message)
         return;
     if (wouldComeBack(message.receiver())) {
-        if (aaSysComIsRefusalTold(message.get()))
+        if (aaSysComShouldLogRefusal(message.get()))
             AaSysComMsgHeaderPrint(Wrn, print.featureId,
                                    "Message for the own node reached the socket link. Message dropped",
                                    message.get());

@@ -63,7 +63,7 @@ void EuContextSocket::dropAllCaches()
 
 void EuContextSocket::giveUp(void** message, const SocketSendException& e)
 {
-    if (aaSysComIsLossTold(*message))
+    if (aaSysComShouldLogLoss(*message))
         print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
                   "sender=%#x, receiver=%#x",
                   "send", e.handle, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(*message),

@@ -80,7 +80,7 @@ void SocketReceiver::receiveMessage()
     if (*received >= aaSysComHeaderSize) {
         if (waitForRoom(bytes, *received))
             pass(bytes, *received);
-    } else if (aaSysComIsRefusalTold()) {
+    } else if (aaSysComShouldLogRefusal()) {
         print_.err("SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
                    size_t(*received));
     }

@@ -36,7 +36,7 @@ void dropLooping(AaMessage& message, const char* text)
 
 void giveUp(AaMessage& message, const SocketSendException& e)
 {
-    if (aaSysComIsLossTold(message.get()))
+    if (aaSysComShouldLogLoss(message.get()))
         udsPrint.wrn("ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
                      "sender=%#x, receiver=%#x",
                      "sendMessage", e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
@@ -177,7 +177,7 @@ bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
 {
     const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
     if (!address) {
-        if (aaSysComIsLossTold(message.get()))
+        if (aaSysComShouldLogLoss(message.get()))
             udsPrint.in(__func__).wrn("No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
                                       message.sender(), message.receiver());
         return true;
@@ -201,7 +201,7 @@ void ConnectionOrientedLink::sendMessage(AaMessage& message)
     if (wouldComeBack(message.receiver()))
         return dropLooping(message, "Message for the own node reached the UDS link. Message dropped");
     try {
-        if (!sendOnSocket(message) && aaSysComIsLossTold(message.get()))
+        if (!sendOnSocket(message) && aaSysComShouldLogLoss(message.get()))
             udsPrint.wrn(
                 "ConnectionOrientedSocketSender::%s: Connection to peer doesn't exist, dropping message, "
                 "msgId=%#x, sender=%#x, receiver=%#x",
