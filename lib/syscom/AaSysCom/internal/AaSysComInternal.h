@@ -23,14 +23,14 @@ struct SAaSysComInfo {
     u32 maxCpids; // CPIDs are below it
     u32 gwPriority;
     u32 gwStackSize;
-    u32 users; // a statistic, as the next three
-    u32 links;
-    u32 hops;
-    u32 binds;
+    std::atomic<u32> users; // a statistic, as the next three
+    std::atomic<u32> links;
+    std::atomic<u32> hops;
+    std::atomic<u32> binds;
     u32 errorListHead; // offset in "AASYSCOM_SHMEM_ERRNOTIF_POOL"
     u32 largePoolSize; // bytes, as the next two
     u32 largeMaxPayload;
-    u32 largePoolFree;
+    std::atomic<u32> largePoolFree;
     u32 dropHistorySize; // records
 };
 static_assert(sizeof(SAaSysComInfo) == 60 && offsetof(SAaSysComInfo, maxCpids) == 12 &&
@@ -45,14 +45,15 @@ struct AaSysComNameSlot {
     u32 pid;
     u32 index;
 };
-static_assert(sizeof(AaSysComNameSlot) == 8);
+static_assert(sizeof(std::atomic<AaSysComNameSlot>) == 8);
 
 // Tells whether the EU id in the CPID table still means the thread that registered.
 struct AaSysComOwnerMark {
     u32 euId;
     u32 startTime; // low half of aaThreadStartTime
+    bool operator==(const AaSysComOwnerMark&) const = default;
 };
-static_assert(sizeof(AaSysComOwnerMark) == 8);
+static_assert(sizeof(std::atomic<AaSysComOwnerMark>) == 8);
 
 // Who holds the two named semaphores.
 struct AaSysComLockHolders {
@@ -62,9 +63,9 @@ struct AaSysComLockHolders {
 
 struct AaSysComShared {
     std::atomic<SAaSysComInfo*> info{nullptr};
-    std::atomic<u32*> cpids{nullptr}; // EU id by CPID, info->maxCpids entries, as the next two
-    std::atomic<AaSysComNameSlot*> names{nullptr};
-    std::atomic<AaSysComOwnerMark*> owners{nullptr};
+    std::atomic<std::atomic<u32>*> cpids{nullptr}; // EU id by CPID, info->maxCpids entries, as the next two
+    std::atomic<std::atomic<AaSysComNameSlot>*> names{nullptr};
+    std::atomic<std::atomic<AaSysComOwnerMark>*> owners{nullptr};
     std::atomic<AaSysComLockHolders*> holders{nullptr};
     std::atomic<SAaSem*> registrySem{nullptr};
     std::atomic<SAaSem*> errorListSem{nullptr};
@@ -112,10 +113,10 @@ inline u16 aaSysComOwnNid()
 inline u32 aaSysComCpidOwner(u32 cpid)
 {
     const SAaSysComInfo* info = aaSysComInfo();
-    const u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    const std::atomic<u32>* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     if (!info || !cpids || cpid >= info->maxCpids)
         return 0;
-    const u32 owner = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
+    const u32 owner = cpids[cpid].load(std::memory_order_acquire);
     return owner == aaSysComCpidFree ? 0 : owner;
 }
 // The EU that has an address of this node; 0 when nobody does, nothing for an address elsewhere.

@@ -75,7 +75,8 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree)
 TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)
 {
     const u16 cpid = AaSysComEuUserRegister(0);
-    aaSysComShared.owners.load()[cpid].startTime ^= 1;
+    auto& mark = aaSysComShared.owners.load()[cpid];
+    mark = {mark.load().euId, mark.load().startTime ^ 1};
     aaSysComFreeDeadCpids();
     EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
 }

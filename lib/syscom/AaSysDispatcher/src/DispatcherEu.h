@@ -5,6 +5,7 @@
 #include "AaRTOSApi.h"
 #include "AaFeaturePrint.h"
 #include "AaMem.h"
+#include "AaSemLock.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
 #include "Instance.h"
@@ -25,7 +26,7 @@ public:
     // False when the start failed: the instance then belongs to the creator again.
     bool start()
     {
-        StartSettled settled(instance_.startSemaphore);
+        const AaSemPostAtEnd settled(instance_.startSemaphore);
         if (!registerCpids()) {
             instance_.state = DispatcherState::Ended;
             return false;
@@ -52,18 +53,6 @@ public:
     }
 
 private:
-    // The creator goes on even when this thread is ended while it starts.
-    class StartSettled {
-    public:
-        explicit StartSettled(SAaSem* sem) : sem_(sem) {}
-        ~StartSettled() { AaSemPost(sem_); }
-        StartSettled(const StartSettled&) = delete;
-        StartSettled& operator=(const StartSettled&) = delete;
-
-    private:
-        SAaSem* sem_;
-    };
-
     bool registerCpids()
     {
         for (u32 i = 0; i < instance_.cpidCount; ++i) {

@@ -84,10 +84,7 @@ void removeRoute(const AaMessage& request)
 // What another node sent was put into the queue by a link's EU, whatever its header says.
 bool isFromThisNode(const void* message)
 {
-    const u32 sender = aaMsg::sender(message);
-    const u16 nid = aaSysComNid(sender);
-    return (nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid()) &&
-           aaSysComCpidOwner(aaSysComCpid(sender)) == IPC_sender(message);
+    return aaSysComOwnerHere(aaMsg::sender(message)) == IPC_sender(message);
 }
 
 template <void (*serve)(const AaMessage&)>

@@ -1,4 +1,4 @@
-#include "AaSem.h"
+#include "AaSemLock.h"
 #include "AaServiceEu.h"
 #include "AaServiceShutdown.h"
 
@@ -10,10 +10,6 @@ struct AaServiceEu::Starting {
 };
 
 namespace {
-
-struct Post {
-    void operator()(SAaSem* sem) const { AaSemPost(sem); }
-};
 
 // Also when the EU is ended while it serves. One that was started meanwhile is not meant.
 class Serving {
@@ -36,7 +32,7 @@ private:
 
 bool AaServiceEu::takeCpids(Starting& starting)
 {
-    const std::unique_ptr<SAaSem, Post> decided(starting.decided); // also when the EU is ended here
+    const AaSemPostAtEnd decided(starting.decided);
     for (const TAaSysComCpid cpid : settings_.cpids)
         if (cpid && AaSysComEuUserRegister(cpid) != cpid) {
             releaseCpids();

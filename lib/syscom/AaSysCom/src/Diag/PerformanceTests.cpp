@@ -1,17 +1,16 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
+#include "AaClock.h"
 #include "AaOptions.h"
 #include "AaShellAsker.h"
 #include "AaSysCom.h"
 #include "AaSysComAsk.h"
 #include "Print.h"
 #include "ShellOutput.h"
-#include <chrono>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
 
 namespace {
-using Clock = std::chrono::steady_clock;
 constexpr TAaSysComMsgId messageId = 0x0976;
 constexpr u32 answerUs = 1000000;
 
@@ -23,9 +22,9 @@ struct Load {
     u16 target() const { return node ? node : AaSysComGetOwnNid(); }
 };
 
-double secondsSince(Clock::time_point start)
+double secondsSince(u64 start)
 {
-    return std::chrono::duration<double>(Clock::now() - start).count();
+    return double(aaNow() - start) / aaSecond;
 }
 
 AaMessage createMessage(const Load& load, const char* step, const AaShellLines& output)
@@ -61,7 +60,7 @@ u32 ping(const Load& load, const AaShellLines& output, bool printResult)
         output("%s: OUT FAILED in AaSysComComunicationInit", step);
         return 0;
     }
-    const auto start = Clock::now();
+    const u64 start = aaNow();
     for (u32 i = 0; i < load.count; ++i) {
         AaMessage message = createMessage(load, step, output);
         if (!message)
@@ -93,7 +92,7 @@ void flood(const Load& load, const AaShellLines& output)
         return;
     }
     constexpr u32 mostUsed = 50; // percent
-    const auto start = Clock::now();
+    const u64 start = aaNow();
     u32 received = 0;
     for (u32 i = 0; i < load.count; ++i) {
         while (received < i && AaSysComGetIpcMessagePoolUsage() >= mostUsed)
@@ -118,7 +117,7 @@ void pingRepeatedly(const Load& load, u32 maxSeconds, const AaShellLines& output
     constexpr u64 reportSeconds = 10;
     output("%s: START destination=0x%04X count=%u msgSize=%u maxDuration=%u", step, load.node, load.count,
            load.size, maxSeconds);
-    const auto start = Clock::now();
+    const u64 start = aaNow();
     u32 min = UINT_MAX, max = 0, iterations = 0;
     u64 sum = 0, nextReport = reportSeconds;
     for (u64 seconds; (seconds = u64(secondsSince(start))) < maxSeconds;) {

@@ -60,10 +60,10 @@ i32 run(i32 argc, char** argv)
     return 0;
 }
 
-u32 countOf(u32 SAaSysComInfo::*count)
+u32 countOf(auto SAaSysComInfo::*count)
 {
     const SAaSysComInfo* info = aaSysComInfo();
-    return info ? info->*count : 0;
+    return info ? u32(info->*count) : 0;
 }
 
 void printLinks(const AaShellLines& output)

@@ -38,14 +38,13 @@ bool reserve(u32 bytes)
         return true;
     }
     SAaSysComInfo* info = aaSysComInfo();
-    u32 left = info ? __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED) : 0;
+    u32 left = info ? info->largePoolFree.load() : 0;
     do {
         if (left < bytes) {
             print.wrn("%s(): Failed to reserve %u bytes for large message payload", function, bytes);
             return false;
         }
-    } while (!__atomic_compare_exchange_n(&info->largePoolFree, &left, left - bytes, true, __ATOMIC_RELAXED,
-                                          __ATOMIC_RELAXED));
+    } while (!info->largePoolFree.compare_exchange_weak(left, left - bytes));
     print.in(function).dbg("Reserved %d bytes for large message payload, pool size before: %u", int(bytes),
                            left);
     return true;
@@ -272,7 +271,7 @@ void AaSysComLargePoolUnreserve(u32 bytes)
     SAaSysComInfo* info = aaSysComInfo();
     if (!isAccountingOn() || !info)
         return;
-    const u32 free = __atomic_add_fetch(&info->largePoolFree, bytes, __ATOMIC_RELAXED);
+    const u32 free = info->largePoolFree += bytes;
     print.in(__func__).dbg("Unreserved %d bytes in large message pool, pool size: %u", int(bytes), free);
     if (free > info->largePoolSize)
         print.wrn("%s(): invalid usage, size=%u is bigger than limitation=%u", __func__, free,

@@ -1,6 +1,7 @@
 // Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
 // the shutdown message, which ends the calling thread, unless it is the process's first. That unwinds the
 // caller's stack, so nothing here is noexcept.
+#include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSysComAsk.h"
@@ -9,7 +10,6 @@
 #include "IPC.h"
 #include "Print.h"
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <new>
 #include <pthread.h>
@@ -63,25 +63,21 @@ public:
     explicit Timeout(u32 microseconds) : total_(microseconds)
     {
         if (total_ && !forever())
-            start_ = Clock::now();
+            start_ = aaNow();
     }
     bool forever() const { return total_ == AASYSCOM_WAIT_FOREVER; }
     // What is left, in the milliseconds that the transport counts in.
     u32 milliseconds(bool first) const
     {
         u32 left = total_;
-        if (!first && total_) {
-            const u64 gone =
-                u64(std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start_).count());
-            left = gone < total_ ? u32(total_ - gone) : 0;
-        }
+        if (!first && total_)
+            left -= u32(std::min<u64>(left, (aaNow() - start_) / 1000));
         return left / 1000 + (left % 1000 > 500 && left < 0xFFFF0000u);
     }
 
 private:
-    using Clock = std::chrono::steady_clock;
     const u32 total_;
-    Clock::time_point start_;
+    u64 start_ = 0;
 };
 
 void* wait(const Timeout& timeout, const u16* filter, bool first)

@@ -17,8 +17,7 @@ constexpr u64 soon = aaSysComMostPatienceMs * aaMillisecond;
 // pool.
 bool isFree(u64 bytes, u32 payload)
 {
-    return payload ? u64(__atomic_load_n(&aaSysComInfo()->largePoolFree, __ATOMIC_RELAXED)) + payload >= bytes
-                   : AaRtos::poolHasFree(bytes);
+    return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
 }
 
 // Whether the node leaves as much to all others, above the half of the pool. One message may always wait.

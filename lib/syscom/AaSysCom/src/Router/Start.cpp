@@ -1,11 +1,10 @@
 #include "AaSysComInternal.h"
+#include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
 #include "Print.h"
 #include <algorithm>
-#include <chrono>
-#include <thread>
 #include <vector>
 
 namespace {
@@ -49,11 +48,8 @@ std::vector<u32> tellEusToEnd()
 void join(const std::vector<u32>& eus)
 {
     constexpr const char* function = "AaSysComRouter_ExitEe";
-    using namespace std::chrono;
-    const auto end = steady_clock::now() + milliseconds(joinBudgetMs);
-    const auto left = [&] {
-        return u32(std::max<i64>(duration_cast<milliseconds>(end - steady_clock::now()).count(), 0));
-    };
+    const u64 end = aaNow() + joinBudgetMs * aaMillisecond;
+    const auto left = [=] { return u32((end - std::min(end, aaNow())) / aaMillisecond); };
     const auto runs = [](u32 euId) { return AaRtos::processOfEu(euId) == AaProEeCurrent(); };
     std::vector<u32> others;
     for (const u32 euId : eus) {
@@ -75,7 +71,7 @@ void join(const std::vector<u32>& eus)
     if (const u32 rest = others.empty() ? 0 : left())
         print.in(function).inf("There are non-joinable threads, sleep=%u ms.", rest);
     while (left() && std::any_of(others.begin(), others.end(), runs))
-        std::this_thread::sleep_for(milliseconds(1));
+        usleep(1000);
 }
 
 } // namespace

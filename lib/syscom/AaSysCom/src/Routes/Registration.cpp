@@ -3,6 +3,7 @@
 #include "AaConfigRad.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComRoutes.h"
 #include "Print.h"
 #include <optional>
@@ -14,10 +15,6 @@ constexpr u32 rerouteEnable = aaRadKey("AaSysComMsgRerouteEnable");
 bool isReserved(u16 id)
 {
     return id == 0 || id == 0xFFFE;
-}
-bool isOwnNode(u16 nid)
-{
-    return nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid();
 }
 
 bool checkCpid(TAaSysComSicad destination, const char* function)
@@ -106,7 +103,7 @@ u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId)
     if (!checkCpid(destination, __func__))
         return 0;
     const u16 nid = aaSysComNid(destination);
-    const bool forThisNode = isReserved(nid) || isOwnNode(nid);
+    const bool forThisNode = isReserved(nid) || aaSysComIsOwnNode(nid);
     if (forThisNode && !AaConfigRadGetValue(rerouteEnable)) {
         printInvalidNode(nid, __func__);
         return 0;
@@ -225,7 +222,7 @@ u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId)
     if (!checkCpid(destination, __func__))
         return 0;
     const u16 nid = aaSysComNid(destination);
-    if (isReserved(nid) || isOwnNode(nid)) {
+    if (isReserved(nid) || aaSysComIsOwnNode(nid)) {
         printInvalidNode(nid, __func__);
         return 0;
     }

@@ -93,10 +93,10 @@ const SAaSysComLinkRecord* findLink(u32 linkId)
     return linkTable().find([=](const SAaSysComLinkRecord& link) { return link.linkId == linkId; });
 }
 
-void count(u32 SAaSysComInfo::*counter, i32 change)
+void count(std::atomic<u32> SAaSysComInfo::*counter, i32 change)
 {
     if (SAaSysComInfo* info = aaSysComInfo())
-        __atomic_fetch_add(&(info->*counter), u32(change), __ATOMIC_RELAXED);
+        info->*counter += u32(change);
 }
 
 const SAaSysComHop* search(const Table<SAaSysComHop>& table, u16 nid, u16 cpid, u32 payloadSize)

@@ -9,18 +9,12 @@ static constexpr u32 nodePatienceSeconds = 60;
 static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
 {
     const u32 cpid = aaSysComCpid(address), euId = aaSysComCpidOwner(cpid);
-    const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
+    const auto* owners = aaSysComShared.owners.load();
     if (!euId || !owners)
         return {};
-    const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(&owners[cpid]), __ATOMIC_ACQUIRE);
-    const auto mark = aaLoad<AaSysComOwnerMark>(&raw);
+    const AaSysComOwnerMark mark = owners[cpid];
     return mark.euId == euId ? mark
                              : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // it changes just now
-}
-
-static bool areSame(const AaSysComOwnerMark& a, const AaSysComOwnerMark& b)
-{
-    return a.euId == b.euId && a.startTime == b.startTime;
 }
 
 AaSysComClient::AaSysComClient(TAaSysComSicad address)
@@ -38,7 +32,7 @@ bool AaSysComClient::isGone() const
     if (!isHere_)
         return missing_.value_or(0) > 1; // one answer may be older than the client
     const AaSysComOwnerMark owner = ownerOf(address_);
-    return !eu_.euId || (owner.euId && !areSame(owner, eu_)) ||
+    return !eu_.euId || (owner.euId && owner != eu_) ||
            !aaSameStart(aaThreadStartTime(eu_.euId), eu_.startTime, 32);
 }
 
@@ -95,5 +89,5 @@ bool AaSysComClient::operator==(const AaSysComClient& other) const
 {
     if (!isHere_ || !other.isHere_)
         return isHere_ == other.isHere_ && address_ == other.address_;
-    return aaSysComCpid(address_) == aaSysComCpid(other.address_) && areSame(eu_, other.eu_);
+    return aaSysComCpid(address_) == aaSysComCpid(other.address_) && eu_ == other.eu_;
 }

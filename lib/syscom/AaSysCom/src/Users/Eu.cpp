@@ -1,5 +1,5 @@
 // EUs that have their queue before their creator goes on.
-#include "AaSem.h"
+#include "AaSemLock.h"
 #include "AaSysComInternal.h"
 #include "Print.h"
 #include <cstdlib>
@@ -19,24 +19,12 @@ struct StartBlock {
     SAaSem* ready;
 };
 
-// The creator goes on even when the new EU is ended while it makes its queue.
-class PostAtEnd {
-public:
-    explicit PostAtEnd(SAaSem* sem) : sem_(sem) {}
-    ~PostAtEnd() { AaSemPost(sem_); }
-    PostAtEnd(const PostAtEnd&) = delete;
-    PostAtEnd& operator=(const PostAtEnd&) = delete;
-
-private:
-    SAaSem* sem_;
-};
-
 u32 AaSysComEuInit(void* startBlock)
 {
     const StartBlock start = *static_cast<const StartBlock*>(startBlock);
     const Argument copy(start.size ? start.argument : nullptr);
     {
-        PostAtEnd ready(start.ready);
+        const AaSemPostAtEnd ready(start.ready);
         AaSysComMsgQueueCreate();
     }
     queuePrint.in(__func__).dbg("calling EU main function.");

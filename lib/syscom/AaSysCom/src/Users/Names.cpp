@@ -24,34 +24,24 @@ NameTable& table()
     return *only;
 }
 
-AaSysComNameSlot* slotOf(u32 cpid)
+std::atomic<AaSysComNameSlot>* slotOf(u32 cpid)
 {
     const SAaSysComInfo* info = aaSysComInfo();
-    AaSysComNameSlot* names = aaSysComShared.names.load(std::memory_order_acquire);
+    auto* names = aaSysComShared.names.load();
     return info && names && cpid < info->maxCpids ? &names[cpid] : nullptr;
-}
-
-void store(AaSysComNameSlot* slot, AaSysComNameSlot value)
-{
-    __atomic_store_n(reinterpret_cast<u64*>(slot), aaLoad<u64>(&value), __ATOMIC_RELEASE);
-}
-AaSysComNameSlot load(const AaSysComNameSlot* slot)
-{
-    const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(slot), __ATOMIC_ACQUIRE);
-    return aaLoad<AaSysComNameSlot>(&raw);
 }
 
 } // namespace
 
 void sysComNameClear(TAaSysComCpid cpid)
 {
-    if (AaSysComNameSlot* slot = slotOf(cpid))
-        store(slot, {0, 0});
+    if (auto* slot = slotOf(cpid))
+        *slot = {0, 0};
 }
 
 TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
 {
-    AaSysComNameSlot* slot = slotOf(cpid);
+    auto* slot = slotOf(cpid);
     if (!slot) {
         const SAaSysComInfo* info = aaSysComInfo();
         userPrint.err("%s: aaSysComInfoPidpExtra (%p) is NULL or CpId is too big (0x%x) (max=0x%x) or name "
@@ -70,7 +60,7 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
         Name& own = table().names[cpid];
         own.index = ++table().lastIndex;
         own.text.assign(name, strnlen(name, 2047));
-        store(slot, {AaProEeCurrent(), own.index});
+        *slot = {AaProEeCurrent(), own.index};
     }
     userPrint.in(__func__).dbg("Cp name (%s) set for 0x%04x", name, cpid);
     return cpid;
@@ -78,8 +68,8 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
 
 const char* AaSysComUserQueryName(TAaSysComCpid cpid)
 {
-    const AaSysComNameSlot* slot = slotOf(cpid);
-    const AaSysComNameSlot value = slot ? load(slot) : AaSysComNameSlot{};
+    const auto* slot = slotOf(cpid);
+    const AaSysComNameSlot value = slot ? slot->load() : AaSysComNameSlot{};
     if (!value.pid || value.pid != AaProEeCurrent())
         return nullptr;
     AaMutexLock lock(table().mutex);

@@ -25,16 +25,8 @@ u32 startTimeOf(u32 euId)
 
 void markOwner(u32 cpid, u32 euId, u32 startTime)
 {
-    if (AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire)) {
-        const AaSysComOwnerMark mark{euId, startTime};
-        __atomic_store_n(reinterpret_cast<u64*>(&owners[cpid]), aaLoad<u64>(&mark), __ATOMIC_RELEASE);
-    }
-}
-
-AaSysComOwnerMark markOf(const AaSysComOwnerMark* owners, u32 cpid)
-{
-    const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(&owners[cpid]), __ATOMIC_ACQUIRE);
-    return aaLoad<AaSysComOwnerMark>(&raw);
+    if (auto* owners = aaSysComShared.owners.load())
+        owners[cpid] = {euId, startTime};
 }
 
 // In the place of the last owner: an answer that it has given up may still come, and the time since when.
@@ -47,14 +39,9 @@ u32 secondsNow()
 
 bool isSpoilt(u32 cpid)
 {
-    const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
-    const AaSysComOwnerMark mark = owners ? markOf(owners, cpid) : AaSysComOwnerMark{};
+    const auto* owners = aaSysComShared.owners.load();
+    const AaSysComOwnerMark mark = owners ? owners[cpid].load() : AaSysComOwnerMark{};
     return mark.euId == spoilt && secondsNow() - mark.startTime < 60;
-}
-
-void addUsers(SAaSysComInfo* info, i32 change)
-{
-    __atomic_fetch_add(&info->users, u32(change), __ATOMIC_RELAXED);
 }
 
 // The names of an EU and its process, for prints.
@@ -68,7 +55,7 @@ struct EuNames {
     }
 };
 
-TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 euId)
+TAaSysComCpid registerStatic(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSysComCpid cpid, u32 euId)
 {
     constexpr const char* function = "UserRegister";
     if (cpid >= info->maxCpids) {
@@ -79,10 +66,10 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
     if (cpid >= info->dynamicCpidFirst && cpid <= info->dynamicCpidLast)
         userPrint.in(function).dbg("static CpId 0x%x for euId 0x%x is in dynamic CpId range", cpid, euId);
     markOwner(cpid, euId, startTimeOf(euId));
-    const u32 previous = __atomic_exchange_n(&cpids[cpid], euId, __ATOMIC_ACQ_REL);
+    const u32 previous = cpids[cpid].exchange(euId);
     if (previous == aaSysComCpidFree) {
         if (AaProEuIsEuIdValid(euId))
-            addUsers(info, 1);
+            ++info->users;
     } else {
         const EuNames names(euId);
         userPrint.inf("%s: CpId 0x%x was stolen from euId 0x%x, process %s, thread %s", function, cpid,
@@ -91,7 +78,7 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
     return cpid;
 }
 
-TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
+TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 euId)
 {
     constexpr const char* function = "UserRegister";
     const u32 first = info->dynamicCpidFirst;
@@ -111,19 +98,17 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
         for (const bool takesSpoilt : {false, true}) // rather than none
             for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
                 u32 expected = aaSysComCpidFree;
-                if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected ||
-                    (!takesSpoilt && isSpoilt(cpid)))
+                if (cpids[cpid] != expected || (!takesSpoilt && isSpoilt(cpid)))
                     continue;
                 markOwner(cpid, euId, startTime);
-                if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
-                                                 __ATOMIC_RELAXED))
+                if (!cpids[cpid].compare_exchange_strong(expected, euId))
                     continue; // taken as a static one just now
-                addUsers(info, 1);
+                ++info->users;
                 return TAaSysComCpid(cpid);
             }
     }
     userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
-                  function, __atomic_load_n(&info->users, __ATOMIC_RELAXED));
+                  function, info->users.load());
     return AASYSCOM_CP_INVALID;
 }
 
@@ -131,7 +116,7 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
 {
     constexpr const char* function = "UserRegister";
     SAaSysComInfo* info = aaSysComInfo();
-    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    auto* cpids = aaSysComShared.cpids.load();
     if (!info || !cpids) {
         userPrint.wrn("%s: SysCom is not initialized, cannot accept registration for euId 0x%x yet", function,
                       euId);
@@ -159,13 +144,12 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
     return registered;
 }
 
-void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 owner)
+void release(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSysComCpid cpid, u32 owner)
 {
-    if (owner && !__atomic_compare_exchange_n(&cpids[cpid], &owner, aaSysComCpidFree, false, __ATOMIC_ACQ_REL,
-                                              __ATOMIC_RELAXED))
+    if (owner && !cpids[cpid].compare_exchange_strong(owner, aaSysComCpidFree))
         return; // a successor has just taken it
     if (owner)
-        addUsers(info, -1);
+        --info->users;
     sysComNameClear(cpid);
 }
 
@@ -212,7 +196,7 @@ TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId)
 TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
 {
     SAaSysComInfo* info = aaSysComInfo();
-    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    auto* cpids = aaSysComShared.cpids.load();
     if (!info || !cpids)
         return AASYSCOM_CP_INVALID;
     if (cpid >= info->maxCpids) {
@@ -269,7 +253,7 @@ u32 AaSysComNumberOfUsersQuery()
     }
     u32 count = 0;
     forEachUser([&](u32) { return ++count, true; });
-    __atomic_store_n(&info->users, count, __ATOMIC_RELAXED);
+    info->users = count;
     return count;
 }
 
@@ -317,28 +301,27 @@ void AaSysComEuCpidsCleanup()
 u32 aaSysComFreeDeadCpids()
 {
     SAaSysComInfo* info = aaSysComInfo();
-    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
-    const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
+    auto* cpids = aaSysComShared.cpids.load();
+    const auto* owners = aaSysComShared.owners.load();
     if (!info || !cpids || !owners)
         return 0;
     u32 freed = 0;
     u32 lastEu = 0; // most EUs own neighbouring CPIDs
     u64 lastStart = 0;
     for (u32 cpid = 1; cpid < info->maxCpids; ++cpid) {
-        u32 euId = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
+        u32 euId = cpids[cpid];
         if (euId == aaSysComCpidFree)
             continue;
-        const AaSysComOwnerMark mark = markOf(owners, cpid);
+        const AaSysComOwnerMark mark = owners[cpid];
         if (euId != lastEu) {
             lastEu = euId;
             lastStart = aaThreadStartTime(euId);
         }
         // A mark of another EU belongs to a registration under way, or to one that was killed in between.
         const bool alive = mark.euId != euId ? lastStart != 0 : aaSameStart(lastStart, mark.startTime, 32);
-        if (alive || !__atomic_compare_exchange_n(&cpids[cpid], &euId, aaSysComCpidFree, false,
-                                                  __ATOMIC_ACQ_REL, __ATOMIC_RELAXED))
+        if (alive || !cpids[cpid].compare_exchange_strong(euId, aaSysComCpidFree))
             continue;
-        addUsers(info, -1);
+        --info->users;
         sysComNameClear(TAaSysComCpid(cpid));
         userPrint.wrn("%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId, cpid);
         ++freed;

@@ -34,7 +34,7 @@ bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize)
     shared.holders = nullptr;
 
     std::atomic<SAaSysComInfo*> info{nullptr};
-    std::atomic<u32*> cpids{nullptr};
+    std::atomic<std::atomic<u32>*> cpids{nullptr};
     if (!report(aaCreateSharedObject(infoObject, sizeof(SAaSysComInfo)),
                 "AaSysComInit() failed, shared memory not created (ctrlSegId).") ||
         !report(aaMapSharedObject(info, infoObject, sizeof(SAaSysComInfo)),
@@ -49,7 +49,8 @@ bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize)
         !report(aaMapSharedObject(cpids, cpidObject, maxCpids * sizeof(u32)),
                 "AaSysComInit() failed, shared memory attach (pidp)."))
         return false;
-    std::fill_n(cpids.load(), maxCpids, aaSysComCpidFree);
+    for (u32 cpid = 0; cpid < maxCpids; ++cpid)
+        cpids.load()[cpid] = aaSysComCpidFree;
 
     if (!report(aaCreateSharedObject(nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
                     aaCreateSharedObject(ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
