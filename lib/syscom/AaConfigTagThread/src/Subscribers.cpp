@@ -15,7 +15,7 @@ namespace {
 struct Subscriber {
     TAaSysComSicad address;
     u32 owner;                      // EU that subscribed; 0 on another node
-    bool isTold = false;            // all tags there were
+    bool hasAllTags = false;        // all tags there were
     std::set<std::string> missed{}; // tags that it has yet to be told, because it leaves its messages unread
     std::set<std::string> later{};  // the same, of those that changed before it was told all
 };
@@ -66,7 +66,7 @@ void removeDeadSubscribers()
 bool isBehind(Subscriber& subscriber, const char* tagName)
 {
     // Until it has them all, it takes none in the place of what it has set itself.
-    if (!subscriber.isTold) {
+    if (!subscriber.hasAllTags) {
         subscriber.later.insert(tagName);
         return true;
     }
@@ -109,7 +109,7 @@ void tellMissed(Subscriber& subscriber)
     for (; !missed.empty(); missed.erase(missed.begin()))
         if (!aaSysComKeepsUp(subscriber.address) || !tellTag(missed.begin()->c_str(), subscriber.address))
             return;
-    if (!subscriber.isTold && (subscriber.isTold = tellEnd(subscriber.address)))
+    if (!subscriber.hasAllTags && (subscriber.hasAllTags = tellEnd(subscriber.address)))
         missed.swap(subscriber.later);
 }
 
@@ -148,7 +148,7 @@ void aaTagSubscribe(TAaSysComSicad address)
     if (!owner && isOnThisNode(address))
         return; // it has ended meanwhile
     Subscriber& subscriber = addSubscriber(address, owner);
-    if (subscriber.isTold) { // who is told twice would lose what it has set in between
+    if (subscriber.hasAllTags) { // who is told twice would lose what it has set in between
         tellEnd(address);
         return;
     }

@@ -257,7 +257,7 @@ namespace {
 
 using Line = std::tuple<const char*, u32, u32>; // file, number and node, or one of the two
 
-bool isTold(const Line& about, u64 pause = 5 * aaSecond)
+bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
 {
     constexpr size_t mostLines = 1000;
     static constinit std::mutex mutex;
@@ -283,13 +283,13 @@ bool aaSysComShouldLogLoss(const void* header, std::source_location line)
     constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
     const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
     if (std::ranges::count(tireless, sender))
-        return isTold({nullptr, 0, sender}, 60 * aaSecond);
-    return isTold({line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header))});
+        return shouldLog({nullptr, 0, sender}, 60 * aaSecond);
+    return shouldLog({line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header))});
 }
 
 bool aaSysComShouldLogRefusal(std::source_location line)
 {
-    return isTold({line.file_name(), line.line(), 0});
+    return shouldLog({line.file_name(), line.line(), 0});
 }
 
 // A peer may write any sender, but it is the daemon that puts its message in.

@@ -166,7 +166,7 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
     // A subscriber that does not read must not fill the pool with what it does not want to know.
     if (!aaSysComKeepsUp(subscriber)) {
         if (aaSysComShouldLogRefusal())
-            print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function, subscriber);
+            print.wrn("%s: Client 0x%x leaves its messages unread and is not notified.", function, subscriber);
         return;
     }
     void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
