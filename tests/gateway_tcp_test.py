@@ -51,12 +51,9 @@ class Server(Case):
         brief.close()
         self.assertTrue(has(all - 1))
         self.assertCarries(first)
-        vanish(first)
+        vanish(first), vanish(further)  # their host is restarted
         last = self.connected()
         self.assertEqual((id, UP), self.node.link_event())  # the first one since then: the route was never down
-        self.assertTrue(has(all - 1))
-        self.assertCarries(further)
-        further.close()
         self.assertTrue(has(all - 2))
         self.assertCarries(last)
         last.close()

@@ -93,7 +93,7 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
         if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, parameters->supervision))
             return;
         // A peer that closes and connects again at once must not meet its own old connection.
-        for (const Peer& rival : listener->getRivals(remote))
+        if (const Peer rival = listener->getRival(remote))
             rival->executor.catchUp(rival).wait_for(patience);
         status = listener->admit(std::make_shared<PeerData>(Common::UniqueId::getInstance().getId(),
                                                             listener->uniqueId, remote, *parameters,

@@ -54,16 +54,6 @@ bool createSocket(PeerData& peer)
     return true;
 }
 
-bool hasAnsweredSince(u64 time, int sd)
-{
-    constexpr u64 clockStep = 20 * aaMillisecond; // the kernel counts in jiffies
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    return getsockopt(sd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-           std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) * aaMillisecond + clockStep <
-               aaNow() - time;
-}
-
 } // namespace
 
 void ExecutorThread::handleConnect(const Peer& peer)
@@ -121,15 +111,16 @@ void ExecutorThread::handleConnected(const Peer& peer)
     handleSend(*peer);
 }
 
-// A further connection may mean that the peer's host was restarted, which the old connection would notice
-// only after the route's keep-alive time. Asked for an answer, such a host resets the old connection.
+// When its host connects once more or loses another connection, it may have been restarted. This connection
+// would notice that only after the route's keep-alive time. Asked for an answer, such a host resets it.
 void ExecutorThread::askForLife(PeerData& peer)
 {
     constexpr unsigned probes = 3, seconds = 1;
+    constexpr u64 enough = 10 * aaSecond; // who has not answered by then is lost
     if (peer.status != PeerStatus_Connected)
         return;
     peer.lookAt = std::min(peer.lookAt, aaNow() + aaSecond);
-    if (std::exchange(peer.doubtedAt, aaNow())) // each change would send a probe at once, and use it up
+    if (std::exchange(peer.askedUntil, aaNow() + enough)) // each change would use up a probe
         return;
     const int sd = peer.socket.get();
     Common::TcpSocketOptions::setKeepCnt(sd, probes);
@@ -142,14 +133,14 @@ void ExecutorThread::controlSilence(const Peer& peer)
     peer->lookAt = never;
     if (peer->status != PeerStatus_Connected)
         return;
-    if (peer->doubtedAt && hasAnsweredSince(peer->doubtedAt, peer->socket.get())) {
-        peer->doubtedAt = 0;
+    if (peer->askedUntil && peer->askedUntil <= aaNow()) {
+        peer->askedUntil = 0;
         Utils::updateSupervision(peer->socket.get(), peer->parameters.supervision);
     }
     const AaTcpSilence::Peer state = peer->waitsForPool // what it had still sent comes first
                                          ? AaTcpSilence::Awaited
                                          : peer->silence.look(peer->socket.get());
-    if (state == AaTcpSilence::Awaited || peer->doubtedAt)
+    if (state == AaTcpSilence::Awaited || peer->askedUntil)
         peer->lookAt = aaNow() + aaSecond;
     if (state != AaTcpSilence::Lost)
         return;
@@ -176,10 +167,12 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
     else
         handleClose(peer);
     const auto listener = peer->listener.lock();
-    const bool routeIsUp = listener && listener->retire(*peer);
-    // Its successor is announced after this, because the control thread waits for a rival that it still
+    const Peer successor = listener ? listener->retire(*peer) : nullptr;
+    if (successor)
+        successor->executor.catchUp(successor);
+    // A new connection is announced after this, because the control thread waits for a rival that it still
     // finds.
-    if (!(routeIsUp ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
+    if (!(successor ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
                     : subscribers_.notify(peer->remote, peer->parentUniqueId, status)))
         tcpPrint.in(__func__, &peer->remote)
             .wrn("Failed to notify about link lost, uniqueId=%d", peer->uniqueId);

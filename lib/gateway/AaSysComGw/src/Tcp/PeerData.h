@@ -49,7 +49,7 @@ struct PeerData {
     int sendError = 0;         // of the last try
     bool wasBroken = false;    // a send took the socket's error, so its end will look orderly
     AaTcpSilence silence;
-    u64 doubtedAt = 0; // when the peer's host connected once more; 0: the peer has answered since
+    u64 askedUntil = 0; // whether it is there; 0: it is not asked
     u64 connectAt = never;
     u64 lookAt = never; // whether it still answers
     u64 dueAt = never;  // of its earliest timer

@@ -5,7 +5,6 @@
 #include "AaSysComMsg.h"
 #include "Common/OutgoingQueue.h"
 #include <linux/sockios.h>
-#include <memory>
 #include <sys/ioctl.h>
 
 namespace AaSysComGw::Tcp {
@@ -14,13 +13,13 @@ class SentMessages {
 public:
     void add(const Common::OutgoingMessage& message)
     {
-        if (!ring_)
-            ring_ = std::make_unique_for_overwrite<Sent[]>(most);
-        Sent& sent = at(count_++);
+        if (sent_.size() == most)
+            sent_.pop_front();
+        Sent& sent = sent_.emplace_back();
         std::memcpy(sent.header, message.message.get(), sizeof sent.header);
         sent.size = u32(message.data.size());
     }
-    void clear() { count_ = 0; }
+    void clear() { sent_.clear(); }
 
     // Call before the socket is closed. It may also have taken a part of the next message, whose size is
     // begun. Returns the number of drop records.
@@ -29,13 +28,11 @@ public:
         int unacknowledged = 0;
         if (ioctl(socket, SIOCOUTQ, &unacknowledged) != 0)
             return 0;
-        size_t first = count_;
-        const size_t oldest = count_ - std::min(count_, most);
-        for (i64 rest = i64(unacknowledged) - i64(begun); rest > 0 && first > oldest;)
-            rest -= at(--first).size;
-        for (size_t i = first; i < count_; ++i)
-            Common::recordDrop(at(i).header);
-        return u32(count_ - first);
+        auto first = sent_.end();
+        for (i64 rest = i64(unacknowledged) - i64(begun); rest > 0 && first != sent_.begin();)
+            rest -= (--first)->size;
+        std::for_each(first, sent_.end(), [](const Sent& each) { Common::recordDrop(each.header); });
+        return u32(sent_.end() - first);
     }
 
 private:
@@ -45,10 +42,8 @@ private:
         alignas(u32) u8 header[aaSysComHeaderSize];
         u32 size;
     };
-    Sent& at(size_t index) const { return ring_[index % most]; }
 
-    std::unique_ptr<Sent[]> ring_;
-    size_t count_ = 0;
+    std::deque<Sent> sent_;
 };
 
 } // namespace AaSysComGw::Tcp
