@@ -12,8 +12,12 @@ BCN_TASK, SYNC_TASK = LOCAL | AASYSTIME_BCN_CPID, LOCAL | AASYSTIME_BTS_SYNC_CPI
 UTC = (2028, 2, 29, 23, 59, 59, 990)
 
 
+def block_file(number=1):
+    return glob.glob(f"/dev/shm/*AASYSTIME_BTS_TIME_SYNC_BCN*node{number}")[0]
+
+
 def block(number=1):
-    with open(glob.glob(f"/dev/shm/*AASYSTIME_BTS_TIME_SYNC_BCN*node{number}")[0], "rb") as file:
+    with open(block_file(number), "rb") as file:
         return file.read()
 
 
@@ -67,6 +71,9 @@ class Frames(unittest.TestCase):
         self.assertEqual(UTC, unpack(block()[100:128]))
 
         frame = 5 * 4096 - 100
+        with open(block_file(), "r+b") as file:  # the last frame task ended long ago
+            file.seek(16)
+            file.write(struct.pack("=Q", 1))
         self.assertEqual(0, status(self.order(1, frame)))
         self.assertEqual(0, self.clocks("task", "master"))
         self.assertTrue(wait_for(lambda: frame + 110 < (both := self.clocks("bcn"))[0] == both[1] < frame + 4096, 10))
