@@ -5,11 +5,18 @@
 #include "Epoll.h"
 #include "Mailbox.h"
 #include <future>
+#include <sys/socket.h>
 
 namespace AaSysComGw::Common {
 
 // How long anybody waits for an order. One that takes longer is still carried out.
 constexpr std::chrono::seconds patience{1};
+
+// False if the order has failed. One that takes longer counts as done.
+inline bool isDone(std::future<bool> order, std::chrono::seconds limit = patience)
+{
+    return order.wait_for(limit) != std::future_status::ready || order.get();
+}
 
 template <class Subject, class Order>
 class EventThread {
@@ -101,6 +108,54 @@ private:
     Mailbox<std::optional<Order>> orders_; // nothing: the end
     Epoll epoll_;
     TAaProEuId euId_ = 0;
+};
+
+// A local socket that its thread closes: its number never means something else while the thread may read it.
+class LocalSocket {
+public:
+    explicit LocalSocket(AaDescriptor socket) : sd(socket.get()), socket_(std::move(socket)) {}
+    void close() { socket_.reset(); }
+
+    const int sd;
+
+private:
+    AaDescriptor socket_;
+};
+
+template <class Socket>
+struct SocketOrder {
+    bool adds;
+    std::shared_ptr<Socket> socket;
+    std::promise<bool> done;
+};
+
+// Waits for the input of LocalSockets.
+template <class Socket>
+class SocketThread : public EventThread<Socket, SocketOrder<Socket>> {
+public:
+    std::future<bool> add(std::shared_ptr<Socket> socket) { return ask(true, std::move(socket)); }
+    std::future<bool> close(std::shared_ptr<Socket> socket) { return ask(false, std::move(socket)); }
+
+protected:
+    void obey(SocketOrder<Socket>& order) override
+    {
+        const int sd = order.socket->sd;
+        if (order.adds)
+            return order.done.set_value(this->watch(sd, EPOLLIN, order.socket));
+        this->unwatch(sd);
+        shutdown(sd, SHUT_RDWR); // also if a child process has not let go of it yet
+        order.socket->close();
+        order.done.set_value(true);
+    }
+
+private:
+    std::future<bool> ask(bool adds, std::shared_ptr<Socket> socket)
+    {
+        SocketOrder<Socket> order{adds, std::move(socket)};
+        auto done = order.done.get_future();
+        this->post(std::move(order));
+        return done;
+    }
 };
 
 } // namespace AaSysComGw::Common

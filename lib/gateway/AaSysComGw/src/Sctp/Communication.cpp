@@ -50,8 +50,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         return sd;
     }
     const auto socket = std::make_shared<ParentSocket>(std::move(listening));
-    if (auto added = parent_->addParentSocket(socket);
-        added.wait_for(patience) == std::future_status::ready && !added.get())
+    if (!Common::isDone(parent_->addParentSocket(socket)))
         return sd;
     sockets_[sd = socket->sd] = socket;
     print.in(__func__).dbg("Socket %d added. Number of SCTP sockets handled in NMAP GW %d", sd,

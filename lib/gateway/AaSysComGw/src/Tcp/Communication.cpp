@@ -94,7 +94,7 @@ EAaSysComGwStatus Communication::removeConnection(int uniqueId)
     control_->subscribers.ofDefaultRoutes.remove(uniqueId);
     bool inTime = true;
     if (const auto& listener = removed.mapped().listener) {
-        inTime = control_->closeListener(listener).wait_for(patience) == std::future_status::ready;
+        inTime = control_->close(listener).wait_for(patience) == std::future_status::ready;
         const std::vector<Peer> children = listener->removeAll();
         if (children.empty())
             tcpPrint.in(__func__).inf("No peers connected, parent uniqueId=%d.", uniqueId);
@@ -195,10 +195,7 @@ bool Communication::serve(int uniqueId, const TcpParameters& parameters,
         socket->listener =
             std::make_shared<Listener>(uniqueId, std::move(socket->unused), parameters.route.routeType);
     allow(*socket->listener);
-    if (!isNew)
-        return true;
-    auto watched = control_->addListener(socket->listener);
-    return watched.wait_for(patience) != std::future_status::ready || watched.get();
+    return !isNew || Common::isDone(control_->add(socket->listener));
 }
 
 EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)

@@ -30,24 +30,10 @@ bool ControlThread::stopExecutorThreads()
     return all;
 }
 
-std::future<bool> ControlThread::ask(bool adds, std::shared_ptr<Listener> listener)
+void ControlThread::obey(Common::SocketOrder<Listener>& order)
 {
-    ListenerOrder order{adds, std::move(listener)};
-    auto done = order.done.get_future();
-    post(std::move(order));
-    return done;
-}
-
-void ControlThread::obey(ListenerOrder& order)
-{
-    const int sd = order.listener->sd;
-    if (order.adds)
-        return order.done.set_value(watch(sd, EPOLLIN, order.listener));
-    unwatch(sd);
-    resting_.erase(sd);
-    shutdown(sd, SHUT_RDWR); // also if a child process has not let go of it yet
-    order.listener->close();
-    order.done.set_value(true);
+    resting_.erase(order.socket->sd);
+    SocketThread::obey(order);
 }
 
 void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& listener)

@@ -6,35 +6,20 @@
 
 namespace AaSysComGw::Tcp {
 
-struct ListenerOrder {
-    bool adds;
-    std::shared_ptr<Listener> listener;
-    std::promise<bool> done;
-};
-
-class ControlThread final : public EventThread<Listener, ListenerOrder> {
+class ControlThread final : public Common::SocketThread<Listener> {
 public:
     static constexpr const char* name = "syscom_tcp";
 
     // For the gateway EU, which gets the subscribers' addresses and so clears away what is sent to them.
     bool startExecutorThreads(Receiver& receiver); // true: at least one runs
     bool stopExecutorThreads();
-    std::future<bool> addListener(std::shared_ptr<Listener> listener)
-    {
-        return ask(true, std::move(listener));
-    }
-    std::future<bool> closeListener(std::shared_ptr<Listener> listener)
-    {
-        return ask(false, std::move(listener));
-    }
 
     // For any thread.
     ExecutorThread& getNextExecutor() { return *executors_[++turn_ % executors_.size()]; }
     Subscribers subscribers;
 
 private:
-    std::future<bool> ask(bool adds, std::shared_ptr<Listener> listener);
-    void obey(ListenerOrder& order) override;
+    void obey(Common::SocketOrder<Listener>& order) override;
     void handleSocketEvent(u32 events, const std::shared_ptr<Listener>& listener) override;
     int finishRound() override;
     void handleNewConnection(const std::shared_ptr<Listener>& listener, AaDescriptor socket,

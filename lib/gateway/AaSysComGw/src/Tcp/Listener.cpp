@@ -26,7 +26,7 @@ void eraseFrom(std::multimap<Endpoint, Peer>& peers, const Endpoint& key, const 
 } // namespace
 
 Listener::Listener(int uniqueId, AaDescriptor socket, EAaSysComGwTcpType type)
-    : uniqueId(uniqueId), sd(socket.get()), socket_(std::move(socket)),
+    : LocalSocket(std::move(socket)), uniqueId(uniqueId),
       servesFirstOnly_(type == EAaSysComGwTcpType_ServerFirstConnected)
 {
 }

@@ -1,18 +1,17 @@
 // A listening socket with the routes that share it and the connections it has accepted. Any thread may ask;
 // its lock is taken before an executor's mailbox, and nobody waits under it.
 #pragma once
+#include "Common/EventThread.h"
 #include "Common/Whitelist.h"
 #include "PeerData.h"
 
 namespace AaSysComGw::Tcp {
 
-class Listener {
+class Listener : public Common::LocalSocket {
 public:
     Listener(int uniqueId, AaDescriptor socket, EAaSysComGwTcpType type);
 
     const int uniqueId;
-    const int sd;
-    void close() { socket_.reset(); } // for the thread that accepts
 
     void addRoute(const sockaddr_storage& remote, const TcpParameters& parameters);
     void setDefaultRoute(const TcpParameters& parameters, bool isUpdate);
@@ -39,7 +38,6 @@ private:
     Peer find(const Common::Endpoint& remote, bool ipOnly) const;
     void erase(const PeerData& child);
 
-    AaDescriptor socket_;
     mutable std::mutex mutex_;
     bool servesFirstOnly_;
     Common::Whitelist whitelist_;

@@ -14,7 +14,6 @@
 namespace AaSysComGw {
 
 using namespace Common;
-using enum EAaSysComGwUdpControlAction;
 
 namespace {
 
@@ -105,12 +104,6 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local)
     return sd;
 }
 
-u32 AaSysComGwUdpCtrl(void* control)
-{
-    static_cast<UdpControl*>(control)->run();
-    return 0;
-}
-
 } // namespace
 
 void CNMapGwUDPCommunication::setBroadcast(u32 allowed)
@@ -125,17 +118,24 @@ void CNMapGwUDPCommunication::registerBroadcastListener()
         print.wrn("%s(): Failed to register callback for %s configuration tag!", __func__, broadcastTag);
 }
 
+// Reading also takes a pending error from the socket, which then goes on.
+void UdpControl::handleSocketEvent(u32, const std::shared_ptr<LocalSocket>& socket)
+{
+    const auto datagrams = reader_.read(socket->sd);
+    if (!datagrams)
+        return print.err("Error in recvfrom from socket %d, errno %d", socket->sd, errno);
+    for (DatagramReader::Datagram& datagram : *datagrams)
+        receiver_.routeIncomingMsg({.protocol = EAaSysComGwProtocol_UDP,
+                                    .connectionId = socket->sd,
+                                    .peer = datagram.sender,
+                                    .data = datagram.data(),
+                                    .mayBeDropped = true});
+}
+
 bool CNMapGwUDPCommunication::startControlProcess()
 {
-    constexpr u32 stackSize = 1024;
     auto control = std::make_unique<UdpControl>(receiver_);
-    const u32 result =
-        control->prepare()
-            ? AaSysComEuCreateAndStartExternalJoin(&controlEu_, "AaSysComGwUdpCtrl", AaSysComGwUdpCtrl,
-                                                   stackSize, EAaProEuSchedulingPolicy_RealTime,
-                                                   AaProEuGetPri(AaProEuCurrent()), 0, control.get(), 0)
-            : u32(EAaProEuRetVal_Error);
-    if (result) {
+    if (const u32 result = control->start("AaSysComGwUdpCtrl")) {
         print.err("UDP Ctrl creation failed with error %d", int(result));
         return false;
     }
@@ -147,49 +147,46 @@ void CNMapGwUDPCommunication::terminate()
 {
     if (!control_)
         return print.inf("UDP thread is not running.");
-    control_->ask(Terminate);
-    if (AaProEuWaitForEu(controlEu_, 0) == 0)
+    if (control_->stop())
         control_.reset();
 }
 
-void CNMapGwUDPCommunication::setNumberOfConnections(u32 count)
+void CNMapGwUDPCommunication::printNumberOfConnections() const
 {
-    connections_ = count;
-    print.in(__func__).dbg("Number of UDP sockets handled in NMAP GW %d", int(count));
+    print.in(__func__).dbg("Number of UDP sockets handled in NMAP GW %d", int(sockets_.size()));
 }
 
 int CNMapGwUDPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
 {
     connectionId = Utils::INVALID_FD;
-    AaDescriptor socket = createAndBindSocket(local);
-    if (socket.get() < firstSocket) {
+    const auto socket = std::make_shared<LocalSocket>(createAndBindSocket(local));
+    if (socket->sd < firstSocket) {
         const EndpointText text(local);
         print.err("Socket creation failed for IP <QOXMCU_65>%s</QOXMCU_65> port %d", text.host, text.port);
         return connectionId;
     }
-    const int sd = socket.release();
-    if (control_->ask(Add, sd).value_or(EAaSysComGwStatus_Ok)) {
-        control_->ask(Remove, sd);
+    if (!isDone(control_->add(socket)))
         return connectionId;
-    }
-    setNumberOfConnections(connections_ + 1);
-    return connectionId = sd;
+    sockets_[socket->sd] = socket;
+    printNumberOfConnections();
+    return connectionId = socket->sd;
 }
 
 // Never a failure: asked a second time, the number might be another route's.
 EAaSysComGwStatus CNMapGwUDPCommunication::removeConnection(int connectionId)
 {
-    control_->ask(Remove, connectionId);
-    setNumberOfConnections(connections_ - 1);
+    if (const auto removed = sockets_.extract(connectionId);
+        removed && control_->close(removed.mapped()).wait_for(patience) != std::future_status::ready)
+        print.in(__func__).dbg("Response from UdpCtrl task not received in time");
+    printNumberOfConnections();
     return EAaSysComGwStatus_Ok;
 }
 
 EAaSysComGwStatus CNMapGwUDPCommunication::removeAllConnections()
 {
-    if (!control_)
-        return EAaSysComGwStatus_Ok;
-    setNumberOfConnections(0);
-    return control_->ask(RemoveAll).value_or(EAaSysComGwStatus_TransportNotFound);
+    while (!sockets_.empty())
+        removeConnection(sockets_.begin()->first);
+    return EAaSysComGwStatus_Ok;
 }
 
 // A socket is full for a moment in a burst, and for seconds when its peer is switched off. While we wait all

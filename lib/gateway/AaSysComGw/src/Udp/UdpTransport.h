@@ -1,8 +1,23 @@
 // One datagram for one message, and nothing added. The gateway EU sends; UdpControl receives.
 #pragma once
-#include "UdpControl.h"
+#include "Common/EventThread.h"
+#include "Datagrams.h"
+#include "Transport/Transport.h"
 
 namespace AaSysComGw {
+
+// The EU "AaSysComGwUdpCtrl".
+class UdpControl final : public Common::SocketThread<Common::LocalSocket> {
+public:
+    explicit UdpControl(Receiver& receiver) : receiver_(receiver) {}
+
+private:
+    void handleSocketEvent(u32 events, const std::shared_ptr<Common::LocalSocket>& socket) override;
+    int finishRound() override { return -1; }
+
+    Receiver& receiver_;
+    DatagramReader reader_;
+};
 
 class CNMapGwUDPCommunication : public CNMapGwAbstractTransport {
 public:
@@ -18,18 +33,17 @@ public:
     int addConnection(sockaddr_storage& local, ERetainMsgHeader retain, int& connectionId) override;
     EAaSysComGwStatus removeConnection(int connectionId) override;
     EAaSysComGwStatus removeAllConnections() override;
-    u32 getNumberOfConnections() const override { return connections_; }
+    u32 getNumberOfConnections() const override { return u32(sockets_.size()); }
     EAaSysComGwStatus sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                std::span<const u8> data) override;
 
 private:
-    void setNumberOfConnections(u32 count);
+    void printNumberOfConnections() const;
     ssize_t sendDatagram(const CAaSysComGwRouteEntry& route, std::span<const u8> data);
 
     Receiver& receiver_;
     std::unique_ptr<UdpControl> control_;
-    TAaProEuId controlEu_ = 0;
-    u32 connections_ = 0;
+    std::map<int, std::shared_ptr<Common::LocalSocket>> sockets_;
     u64 waitsAgainAt_ = 0; // for room in a socket
 };
 

@@ -1,5 +1,6 @@
 #include "UdpcpTransport.h"
 #include "AaSysComInternal.h"
+#include "Common/EventThread.h"
 #include "Common/Statistics.h"
 #include "Print.h"
 
@@ -78,8 +79,7 @@ int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsg
                   __func__, EndpointText(local).host);
         return connectionId;
     }
-    auto added = task_->addSocket(socket.get(), local.ss_family, client_);
-    if (added.wait_for(patience) == std::future_status::ready && !added.get()) {
+    if (!isDone(task_->addSocket(socket.get(), local.ss_family, client_), patience)) {
         print.err("%s: Socket registration fail - closing socket #%d for address <QOXMCU_65>%s</QOXMCU_65>",
                   __func__, socket.get(), EndpointText(local).host);
         return connectionId;
