@@ -46,6 +46,14 @@ void talk()
     AaSysComMsgDestroy(&message);
 }
 
+struct Farewell {
+    ~Farewell()
+    {
+        void* message = AaSysComMsgCreate(0x3000, 4, 0);
+        AaSysComMsgDestroy(&message);
+    }
+} farewell;
+
 const std::map<std::string, std::function<void()>> works{
     {"receives", receive},
     {"catches",
@@ -150,6 +158,9 @@ int main(int, char** argv)
     if (doing != "catches") // such a thread ends where it is, and keeps its locks
         for (std::mutex& result : results)
             result.lock();
+    std::thread(talk).join(); // a thread's first call may also come after the stop
     say("saved");
+    if (main == "stops")
+        std::thread(exit, 7).join();
     return 7;
 }

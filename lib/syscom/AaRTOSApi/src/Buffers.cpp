@@ -336,13 +336,8 @@ void rtos_destroy_message(Message* message, Unread unread)
 
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
 {
-    pthread_testcancel();
-    if (!attached() || refusedToHandler("RTOS_msgBufAlloc_impl"))
+    if (blocked("RTOS_msgBufAlloc_impl"))
         return nullptr;
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
-        return nullptr;
-    }
     if (size > maxBlock - overhead) {
         print.wrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
         return nullptr;

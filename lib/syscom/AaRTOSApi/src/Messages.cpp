@@ -38,13 +38,8 @@ u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char
 
 void RTOS_restore(void* payload)
 {
-    if (!attached())
+    if (blocked(__func__))
         return;
-    pthread_testcancel();
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", __func__);
-        return;
-    }
     if (payload == nullptr)
         return aaReport(0, "RTOS_restore on NULL pointer message");
     Message* message = messageOf(payload);

@@ -244,13 +244,8 @@ void* refuse(i32 code, const char* description)
 
 bool mayReceive()
 {
-    if (!attached())
+    if (blocked(receiveName))
         return false;
-    pthread_testcancel();
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", receiveName);
-        return false;
-    }
     const ThreadState& me = thisThread;
     if (me.rtosId == 0) {
         refuse(aaCodeSysComUnsupported,

@@ -159,7 +159,7 @@ std::optional<u32> commonOwner(void** handle, void** grantedHandle, u32 to)
 
 void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
 {
-    if (!attached() || refusedToHandler(sendName))
+    if (blocked(sendName))
         return;
     if (handle == nullptr || *handle == nullptr) {
         print.wrn("%s: an EU: 0x%x sends NULL pointer message to the EU: 0x%x", __func__, senderEu,
@@ -175,11 +175,6 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
                   "message queue",
                   __func__, messageIdOf(message), senderEu, addresseeEu);
         discard(handle);
-        return;
-    }
-    pthread_testcancel();
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", sendName);
         return;
     }
     if (discarded(messageIdOf(message), to)) {
@@ -231,7 +226,7 @@ void RTOS_send(void** message, u32 addressee)
 
 void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
 {
-    if (!attached() || refusedToHandler(grantName))
+    if (blocked(grantName))
         return;
     Sender self;
     u32 to = rtos_get_rtos_id(addresseeEu);
@@ -241,11 +236,6 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
                   "message queue",
                   __func__, given ? messageIdOf(messageOf(*grantedHandle)) : 0, self.euId, addresseeEu);
         discard(handle, grantedHandle);
-        return;
-    }
-    pthread_testcancel();
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", grantName);
         return;
     }
     const std::optional common = commonOwner(handle, grantedHandle, to);

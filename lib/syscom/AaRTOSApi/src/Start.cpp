@@ -255,8 +255,9 @@ bool isExitNear()
     return exitingThread != 0;
 }
 
-// Not where it holds a lock, which the stop may need: there cancellation is off.
-void awaitExit()
+// Blocks if the process is about to end. Returns where cancellation is off: the thread may hold a lock that the
+// stop needs.
+static void awaitExit()
 {
     int cancellation;
     if (!isExitNear() || exitingThread == u32(gettid()))
@@ -294,8 +295,7 @@ u32 rtos_check_shutdown()
         return 0;
     if (thisThread.stays != 0)
         return 1;
-    u32 tid = u32(gettid());
-    u32 calls = ++thisThread.blockedCalls;
+    const u32 tid = u32(gettid()), calls = ++thisThread.blockedCalls;
     if (tid == thisProcess.id)
         print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
     else
@@ -305,6 +305,13 @@ u32 rtos_check_shutdown()
     if (!isExitNear() && tid != thisProcess.id && calls == 1 && !thisThread.exitAnnounced)
         endThread();
     return 1;
+}
+
+bool refused(const char* function)
+{
+    if (rtos_check_shutdown() != 0)
+        print.wrn("%s: IPC is blocked due to EE shutdown", function);
+    return true;
 }
 
 } // namespace AaRtos

@@ -95,14 +95,9 @@ private:
 
 bool refusedToHandler(const char* function); // true, with a print, in such a signal handler
 
-void awaitExit(); // see exitFollows
-
 inline bool attached()
 {
-    if (online.load(std::memory_order_acquire)) [[likely]] // with the mappings
-        return true;
-    awaitExit();
-    return false;
+    return online.load(std::memory_order_acquire); // with the mappings
 }
 inline bool isOpen(u32 rtosId)
 {
@@ -191,13 +186,19 @@ private:
     bool held_;
 };
 
-// 1 while the process stops. Any thread but the first then ends itself on its first call, unless it has
-// announced its end.
+// 1 from the stop of the transport on. Any thread but the first then ends itself on its first call, unless it
+// has announced its end.
 u32 rtos_check_shutdown();
-inline bool blocked()
+bool refused(const char* function);
+// Begins a call that may end its thread. True if the call has to fail: the transport stops or does not run, or
+// the caller is a signal handler that interrupts another call.
+inline bool blocked(const char* function)
 {
-    return __builtin_expect(eeShutdownFlag.load(std::memory_order_relaxed) == 2, 0) &&
-           rtos_check_shutdown() != 0;
+    if (refusedToHandler(function)) [[unlikely]]
+        return true;
+    pthread_testcancel();
+    const bool runs = attached() && eeShutdownFlag.load(std::memory_order_relaxed) != 2;
+    return __builtin_expect(!runs, 0) && refused(function);
 }
 
 u32 rtos_get_rtos_id(u32 euId);

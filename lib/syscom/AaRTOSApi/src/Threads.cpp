@@ -408,10 +408,8 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
                   static_cast<void*>(rtos_core), static_cast<void*>(ipcMsgPool));
         return -1;
     }
-    if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", __func__);
+    if (blocked(__func__))
         return -1;
-    }
     u32 filled = 0, waiting = 0;
     if (u32 rtosId = thisThread.rtosId; rtosId != 0) {
         u64 now = AaTicks64Get();
