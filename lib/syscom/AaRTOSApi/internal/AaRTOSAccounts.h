@@ -32,13 +32,8 @@ struct alignas(64) Account {
 Account& accountOf(u16 node);
 
 // For messages that belong to the caller.
-inline bool isCharged(const void* message)
-{
-    constexpr int home = -10, charge = 1 << 7; // of Message::home
-    return *reinterpret_cast<const u16*>(static_cast<const u8*>(message) + home) >= charge;
-}
 bool isChargedTo(const void* message, const Account& account);
-void charge(void* message, Account& account, u32 payload = 0); // payload: bytes in the pool of payloads
+void charge(void* message, Account& account, u32 largePayload = 0); // bytes in the pool of large payloads
 // Returns the charge, if there is one, of a message that stays here or goes to another node.
 void uncharge(void* message);
 // The same for a message that will not reach its node. Ignores what is no message, whatever lies there.

@@ -1,36 +1,24 @@
-#include "Accounts.h"
 #include "AaRTOSApi.h"
 #include "AaSysTime.h"
+#include "Buffers.h"
 
 namespace AaRtos {
-
-static_assert(offsetof(Message, home) == sizeof(Message) - 10 && accountShift == 7, "isCharged() knows them");
 
 namespace {
 
 Account& accountIn(const Message& message)
 {
-    return rtos_accounts[message.home >> accountShift];
+    return rtos_tables->accounts[message.home / shelfCount];
 }
 
-// The last word of the block, behind the suffix guard. Messages whose payload lies elsewhere are short.
-AA_RTOS_READS_BEHIND_PAYLOAD u32& payloadIn(Message& message)
-{
-    return reinterpret_cast<u32*>(reinterpret_cast<u8*>(&message) + message.mask + 1)[-1];
-}
-bool hasPlaceForPayload(const Message& message)
-{
-    return message.size + overhead + 2 * sizeof(u32) <= message.mask + 1u;
-}
-
-AA_RTOS_READS_BEHIND_PAYLOAD void clearCharge(Message& message)
+void clearCharge(Message& message)
 {
     Account& account = accountIn(message);
     account.bytes -= message.mask + 1;
-    if (message.home & payloadBit) [[unlikely]]
-        account.payloads -= i32(payloadIn(message));
+    if (message.largePayload != 0) [[unlikely]]
+        account.payloads -= i32(message.largePayload);
     orderStores(); // a death in between leaves the account too low
-    message.home %= payloadBit;
+    message.home %= shelfCount;
 }
 
 // Assigns an account to the node. False when another node needs it: messages wait there, or it was used
@@ -55,7 +43,7 @@ bool takeOver(Account& account, u32 node)
 Account& accountOf(u16 node)
 {
     constexpr u32 count = accountCount - 1, named = 1 << 16;
-    const auto place = [node](u32 i) -> Account& { return rtos_accounts[1 + (node + i) % count]; };
+    const auto place = [node](u32 i) -> Account& { return rtos_tables->accounts[1 + (node + i) % count]; };
     for (u32 i = 0, owner; i < count && (owner = place(i).owner.load(std::memory_order_relaxed)) != 0; ++i)
         if (owner == (named | node)) [[likely]]
             return place(i);
@@ -67,24 +55,20 @@ Account& accountOf(u16 node)
 
 bool isChargedTo(const void* message, const Account& account)
 {
-    return isCharged(message) && &accountIn(*messageOf(message)) == &account;
+    return isCharged(*messageOf(message)) && &accountIn(*messageOf(message)) == &account;
 }
 
-AA_RTOS_READS_BEHIND_PAYLOAD void charge(void* sent, Account& account, u32 payload)
+void charge(void* sent, Account& account, u32 largePayload)
 {
     Message& message = *messageOf(sent);
     uncharge(sent);
     message.queuedAt = AaTicks64Get();
-    u32 mark = u32(&account - rtos_accounts) << accountShift;
-    if (payload && hasPlaceForPayload(message)) [[unlikely]] {
-        payloadIn(message) = payload;
-        mark |= payloadBit;
-    }
+    message.largePayload = largePayload;
     orderStores();
-    message.home |= u16(mark);
+    message.home |= u16((&account - rtos_tables->accounts) * shelfCount);
     orderStores(); // a death in between leaves the account too low
-    if (mark & payloadBit) [[unlikely]]
-        account.payloads += i32(payload);
+    if (largePayload != 0) [[unlikely]]
+        account.payloads += i32(largePayload);
     if (account.bytes.fetch_add(message.mask + 1) <= 0 && account.takes)
         account.since = aaNow();
 }
@@ -101,7 +85,7 @@ void returnCharge(Message& message)
 
 void uncharge(void* message)
 {
-    if (isCharged(message))
+    if (isCharged(*messageOf(message)))
         clearCharge(*messageOf(message));
 }
 

@@ -25,6 +25,7 @@ struct Seen {
     u16 id;
     u32 blockSize, size;
     u32 sender, receiver; // slots
+    u64 queuedAt;
 };
 
 struct IdTotals {
@@ -41,7 +42,7 @@ std::pair<u32, u32> mostCommon(const std::map<u32, u32>& counts)
     return best;
 }
 
-// Copies a slot's messages. The room is made before the lock is taken.
+// Copies a slot's messages, first those in the queue. The room is made before the lock is taken.
 PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
 {
     Slot& slot = rtos_core->eus[rtosId];
@@ -53,20 +54,18 @@ PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
         if (!isOpen(rtosId))
             return thread;
         collect(slot);
-        bool complete = true;
         auto walk = [&](u32 offset, u64& count, u64& bytes) {
-            for (; offset != noOffset && (complete = seen.size() < room); offset = messageAt(offset)->next) {
+            for (; offset != noOffset && seen.size() < room; offset = messageAt(offset)->next) {
                 const Message& message = *messageAt(offset);
-                seen.push_back({messageIdOf(&message), message.mask + 1u, u32(message.size), message.sender,
-                                message.addressee});
+                seen.push_back({messageIdOf(&message), message.mask + 1u, message.size, message.sender,
+                                message.addressee, message.queuedAt});
                 ++count;
                 bytes += message.mask + 1u;
             }
         };
         walk(slot.queueHead, thread.queued, thread.queuedBytes);
-        if (complete)
-            walk(slot.ownedHead, thread.owned, thread.ownedBytes);
-        if (complete)
+        walk(slot.ownedHead, thread.owned, thread.ownedBytes);
+        if (seen.size() < room)
             return thread;
     }
 }
@@ -126,36 +125,21 @@ bool rtos_get_eu_info(u32 euId, EuInfo& info)
 }
 
 // Lines of one analysis, to the log or to the shell.
-class Output {
-public:
-    Output(u32 mode, u32 severity) : mode_(mode), severity_(EAaSysLogSeverityLevel(severity)) {}
+struct Output {
+    u32 mode, severity;
+
     void line(const char* format, ...) const AA_PRINTF(2, 3)
     {
-        va_list arguments;
-        va_start(arguments, format);
-        print(severity_, format, arguments);
-        va_end(arguments);
-    }
-    void lineAt(EAaSysLogSeverityLevel severity, const char* format, ...) const AA_PRINTF(3, 4)
-    {
-        va_list arguments;
-        va_start(arguments, format);
-        print(severity, format, arguments);
-        va_end(arguments);
-    }
-
-private:
-    void print(EAaSysLogSeverityLevel severity, const char* format, va_list arguments) const AA_PRINTF(3, 0)
-    {
         char text[512];
+        va_list arguments;
+        va_start(arguments, format);
         vsnprintf(text, sizeof text, format, arguments);
-        if (mode_ == 0)
-            AaSysLogPrintS(severity, analyserFeatureId, "QOX", "%s", text);
-        else if (mode_ == 1)
+        va_end(arguments);
+        if (mode == 0)
+            AaSysLogPrintS(EAaSysLogSeverityLevel(severity), analyserFeatureId, "QOX", "%s", text);
+        else if (mode == 1)
             AaShellPrint("%s", text);
     }
-    u32 mode_;
-    EAaSysLogSeverityLevel severity_;
 };
 
 constexpr const char* stars = "******************************************************************************"
@@ -258,7 +242,7 @@ PoolAnalysis rtos_get_msgpool_info(u32 entries)
 
 void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity)
 {
-    Output out(mode, severity);
+    const Output out{mode, severity};
     try {
         PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, maxEntries));
         out.line("Biggest users of message pool (mode=POSIX) (size=%lu, free=%lu):\r\n",
@@ -267,11 +251,11 @@ void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity)
         bool complete = printThreads(out, analysis);
         printMessages(out, analysis);
         if (!complete)
-            out.lineAt(Wrn,
-                       "Errors occured during gathering EU informations (eeName, euName, priority, niceness, "
-                       "scheduling type), this information might be inaccurate !\r\n");
+            Output{mode, Wrn}.line(
+                "Errors occured during gathering EU informations (eeName, euName, priority, niceness, "
+                "scheduling type), this information might be inaccurate !\r\n");
     } catch (const std::bad_alloc&) {
-        out.lineAt(Err, "rtos_poolPrintInfo(): no free memory for message queue info");
+        Output{mode, Err}.line("rtos_poolPrintInfo(): no free memory for message queue info");
     }
 }
 
@@ -289,45 +273,22 @@ void RTOS_poolPrintEu(u32 euId)
         AaShellPrint("EU_id=%u not found\n", euId);
         return;
     }
-    struct Waiting {
-        u16 id;
-        u32 blockSize;
-        u64 queuedAt;
-    };
-    Slot& slot = rtos_core->eus[rtosId];
     const u64 now = AaTicks64Get();
-    std::vector<Waiting> waiting;
-    u32 owned, queued;
-    for (bool complete = false; !complete;) {
-        waiting.clear();
-        waiting.reserve(messagesWaiting(slot) + 64u);
-        SlotLock lock(rtosId);
-        collect(slot);
-        owned = slot.ownedLength;
-        queued = slot.queueLength;
-        u32 offset = slot.queueHead;
-        for (; offset != noOffset && waiting.size() < waiting.capacity(); offset = messageAt(offset)->next) {
-            const Message& message = *messageAt(offset);
-            waiting.push_back({messageIdOf(&message), message.mask + 1u, message.queuedAt});
-        }
-        complete = offset == noOffset;
-    }
-    AaShellPrint("EU_id=%u rcvq_count=%u owned_count=%u Receiving_mode=%s\n\n", euId, queued, owned,
-                 RTOS_euStateGet(euId));
-    if (waiting.empty())
+    std::vector<Seen> seen;
+    const PoolAnalysis::Thread thread = look(rtosId, seen);
+    AaShellPrint("EU_id=%u rcvq_count=%u owned_count=%u Receiving_mode=%s\n\n", euId, u32(thread.queued),
+                 u32(thread.owned), RTOS_euStateGet(euId));
+    if (thread.queued == 0)
         return;
     AaShellPrint("RECEIVING QUEU\n");
     AaShellPrint("Nr;Message Id;Message size;time in queue[Microsec];\n");
-    u32 number = 0;
-    size_t total = 0;
-    for (const Waiting& each : waiting) {
-        u64 age = now > each.queuedAt ? now - each.queuedAt : 0;
-        AaShellPrint("%u;0x%x;%u;%llu\n", number++, each.id, each.blockSize,
+    for (u32 i = 0; i < thread.queued; ++i) {
+        const u64 age = now > seen[i].queuedAt ? now - seen[i].queuedAt : 0;
+        AaShellPrint("%u;0x%x;%u;%llu\n", i, seen[i].id, seen[i].blockSize,
                      static_cast<unsigned long long>(
                          AaSysTime64ScaleToLogicalTime(age, EAaSysTimeScale_Microseconds)));
-        total += each.blockSize;
     }
-    AaShellPrint("TOTAL size of mesages in the queue %zu\n\n", total);
+    AaShellPrint("TOTAL size of mesages in the queue %zu\n\n", size_t(thread.queuedBytes));
 }
 
 } // namespace AaRtos

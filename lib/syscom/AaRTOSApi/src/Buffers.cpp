@@ -6,7 +6,6 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSecretMessages.h"
-#include "Accounts.h"
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"

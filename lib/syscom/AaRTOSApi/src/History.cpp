@@ -2,7 +2,6 @@
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
-#include "AaShell.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Print.h"
@@ -70,24 +69,16 @@ void rtos_msg_history_dump(u32 mode)
         print.err("%s: Unexpected output mode = %d", __func__, i32(mode));
         return;
     }
-    if (mode == 0)
-        print.inf("RTOS MSG HISTORY DUMP:");
-    else
-        AaShellPrint("RTOS MSG HISTORY DUMP:\n");
+    printLine(mode, "RTOS MSG HISTORY DUMP:");
     u32 next = rtos_core->historyNext;
     for (u32 i = 0; i < historyLength; ++i) {
         const HistoryRecord& r = rtos_msg_history[(next + i) % historyLength];
-        char line[256];
-        snprintf(line, sizeof line,
-                 "#%u Nr:%u, op:%s, ts:%llu, rtosId:0x%x, msgid:0x%x, snd:0x%x, rcv:0x%x, owner:0x%x, "
-                 "msgsize:%u(%u), off:0x%x",
-                 i, r.number, nameOf(r.operation), static_cast<unsigned long long>(r.ticks), r.rtosId,
-                 r.messageId, r.sender, r.addressee, r.owner, r.size, r.mask == 0 ? 0 : r.mask + 1u,
-                 r.offset);
-        if (mode == 0)
-            print.inf("%s", line);
-        else
-            AaShellPrint("%s\n", line);
+        printLine(mode,
+                  "#%u Nr:%u, op:%s, ts:%llu, rtosId:0x%x, msgid:0x%x, snd:0x%x, rcv:0x%x, owner:0x%x, "
+                  "msgsize:%u(%u), off:0x%x",
+                  i, r.number, nameOf(r.operation), static_cast<unsigned long long>(r.ticks), r.rtosId,
+                  r.messageId, r.sender, r.addressee, r.owner, r.size, r.mask == 0 ? 0 : r.mask + 1u,
+                  r.offset);
     }
 }
 

@@ -8,7 +8,7 @@
 //     queues, or whose thread holds it. What a dead process answered for is freed by the next clean-up.
 //   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
 #pragma once
-#include "AaBase.h"
+#include "AaRTOSAccounts.h"
 #include "IPC.h"
 #include "Zone.h"
 #include <algorithm>
@@ -48,8 +48,10 @@ struct Message {
     u32 sender;
     u32 addressee;
     u16 mask; // size of the block - 1
-    u16 home; // shelf that it returns to, as homeOf gives it; in the upper bits its charge (Accounts.h)
-    u64 size; // of the payload
+    u16 home; // the shelf that it returns to, as homeOf gives it; above that, the account that it is charged
+              // to
+    u32 largePayload; // bytes that it has in the pool of large payloads; only while it is charged
+    u32 size;         // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
 
@@ -72,7 +74,7 @@ struct alignas(64) Inbox {
 };
 static_assert(sizeof(Inbox) == 64);
 
-// Released blocks, by size; see Pool.h. In an object of their own, like the inboxes.
+// Released blocks, by size; see Pool.h.
 constexpr u32 shelfCount = 64;
 constexpr u16 homeOf(u32 rtosId) // 0 for a thread without a queue
 {
@@ -90,6 +92,14 @@ struct alignas(64) Shelf {
     alignas(64) std::atomic<u64> returned[orderCount];
 };
 static_assert(sizeof(Shelf) == 320);
+
+constexpr u32 accountCount = 0x10000 / shelfCount; // 0 means no account
+
+struct SharedTables {
+    Inbox inboxes[slotCount];
+    Shelf shelves[shelfCount];
+    Account accounts[accountCount];
+};
 
 struct Slot {
     Word<u32> euId; // 0: free

@@ -20,6 +20,13 @@ AA_RTOS_READS_BEHIND_PAYLOAD inline bool intact(const Message* message)
     return suffix == suffixGuard;
 }
 
+inline bool isCharged(const Message& message)
+{
+    return message.home >= shelfCount;
+}
+// For a message that is freed: its node has taken it.
+void returnCharge(Message& message);
+
 inline void orderStores()
 {
     std::atomic_signal_fence(std::memory_order_seq_cst);

@@ -9,56 +9,32 @@ namespace AaRtos {
 namespace {
 
 constexpr i32 analyserTimeout = 5; // seconds
-
-struct Holder {
-    char eu[15] = "Unknown";
-    char ee[15] = "Unknown";
-    u32 eeId = 0;
-
-    explicit Holder(u32 euId)
-    {
-        u32 id = rtos_get_rtos_id(euId);
-        if (id == 0)
-            return;
-        const Slot& slot = rtos_core->eus[id];
-        eeId = slot.eeId;
-        std::memcpy(eu, slot.euName, sizeof eu);
-        std::memcpy(ee, slot.eeName, sizeof ee);
-        eu[14] = ee[14] = '\0';
-    }
-};
+constexpr const char* slotCalls[] = {
+    "rtos_check_and_lock_mutex(&(eus->message_queue_mutex), &(eus->message_queue_mutex_owner)) == 0",
+    "pthread_mutex_unlock(&(eus->message_queue_mutex)) == 0"};
+constexpr const char* poolCalls[] = {
+    "rtos_check_and_lock_mutex(&(rtos_core->shmIpcMutex), &(rtos_core->shmIpcMutexOwner)) == 0",
+    "pthread_mutex_unlock(&(rtos_core->shmIpcMutex)) == 0"};
+constexpr const char* shelfCalls[] = {
+    "rtos_check_and_lock_mutex(&(shelf->mutex), &(shelf->mutex_owner)) == 0",
+    "pthread_mutex_unlock(&(shelf->mutex)) == 0"};
 
 void reportLockError(const char* function, int error, u32 owner, i32 seconds = 0)
 {
-    Holder holder(owner);
+    const u32 id = rtos_get_rtos_id(owner);
+    const Slot& slot = rtos_core->eus[id];
+    const char *eu = id == 0 ? "Unknown" : slot.euName, *ee = id == 0 ? "Unknown" : slot.eeName;
     if (seconds == 0)
         print.err("%s: unable to lock the mutex (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)",
-                  function, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
+                  function, error, strerrordesc_np(error), owner, eu, u32(slot.eeId), ee);
     else
         print.err(
             "%s: unable to lock the mutex in %d seconds (errno %d, %s). Last owner EU 0x%x (%s) from EE "
             "0x%x (%s)",
-            function, seconds, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
+            function, seconds, error, strerrordesc_np(error), owner, eu, u32(slot.eeId), ee);
     if (error == EOWNERDEAD || error == ENOTRECOVERABLE)
         print.err("%s: The EU 0x%x (%s) from EE 0x%x (%s) terminated before unlocking the mutex", function,
-                  owner, holder.eu, holder.eeId, holder.ee);
-}
-
-// Locks and notes the holder. deadOwner gets the previous one when it died; what it guarded needs a repair,
-// and the report waits until the lock is gone.
-int lock(pthread_mutex_t* mutex, u32& ownerWord, u32& deadOwner)
-{
-    switch (aaSharedMutexLock(mutex)) {
-    case AaLockResult::Failed:
-        return errno;
-    case AaLockResult::OwnerDied:
-        deadOwner = ownerWord != 0 ? ownerWord : noOffset;
-        break;
-    case AaLockResult::Locked:
-        break;
-    }
-    ownerWord = thisThread.euId;
-    return 0;
+                  owner, eu, u32(slot.eeId), ee);
 }
 
 void reportDeadOwner(u32 owner)
@@ -71,84 +47,60 @@ void reportDeadOwner(u32 owner)
 
 } // namespace
 
-SlotLock::SlotLock(u32 rtosId) : rtosId_(rtosId)
+NodeLock::NodeLock(pthread_mutex_t& mutex, u32& lastOwner, const char* const* calls)
+    : mutex_(mutex), calls_(calls)
 {
-    Slot& slot = rtos_core->eus[rtosId];
-    if (int error = lock(&slot.mutex, slot.mutexOwner, deadOwner_); error != 0) {
-        reportLockError("rtos_check_and_lock_mutex", error, slot.mutexOwner);
-        AaErrorAssertion(
-            "rtos_check_and_lock_mutex(&(eus->message_queue_mutex), &(eus->message_queue_mutex_owner)) == 0",
-            __FILE_NAME__, __LINE__);
+    switch (aaSharedMutexLock(&mutex)) {
+    case AaLockResult::Failed:
+        reportLockError("rtos_check_and_lock_mutex", errno, lastOwner);
+        AaErrorAssertion(calls[0], __FILE_NAME__, __LINE__);
+        break;
+    case AaLockResult::OwnerDied:
+        deadOwner_ = lastOwner != 0 ? lastOwner : noOffset;
+        break;
+    case AaLockResult::Locked:
+        break;
     }
+    lastOwner = thisThread.euId;
+}
+
+void NodeLock::unlock()
+{
+    if (!held_)
+        return;
+    held_ = false;
+    if (pthread_mutex_unlock(&mutex_) != 0)
+        AaErrorAssertion(calls_[1], __FILE_NAME__, __LINE__);
+    working_.end();
+}
+
+NodeLock::~NodeLock()
+{
+    unlock();
+    if (deadOwner_ != 0) [[unlikely]]
+        reportDeadOwner(deadOwner_);
+}
+
+SlotLock::SlotLock(u32 rtosId)
+    : NodeLock(rtos_core->eus[rtosId].mutex, rtos_core->eus[rtosId].mutexOwner, slotCalls)
+{
     if (deadOwner_ != 0)
         repairLists(rtosId);
 }
 
-void SlotLock::unlock()
+PoolLock::PoolLock() : NodeLock(rtos_core->shmIpcMutex, rtos_core->shmIpcMutexOwner, poolCalls)
 {
-    if (!held_)
+    if (deadOwner_ == 0 || repairPool())
         return;
-    held_ = false;
-    if (pthread_mutex_unlock(&rtos_core->eus[rtosId_].mutex) != 0)
-        AaErrorAssertion("pthread_mutex_unlock(&(eus->message_queue_mutex)) == 0", __FILE_NAME__, __LINE__);
-    working_.end();
-    if (deadOwner_ != 0)
-        reportDeadOwner(deadOwner_);
+    unlock();
+    reportDeadOwner(deadOwner_);
+    aaFail(aaCodeMessagePoolCorrupted, "SIC message pool corruption detected");
 }
 
-PoolLock::PoolLock()
+ShelfLock::ShelfLock(Shelf& shelf) : NodeLock(shelf.mutex, shelf.mutexOwner, shelfCalls)
 {
-    if (int error = lock(&rtos_core->shmIpcMutex, rtos_core->shmIpcMutexOwner, deadOwner_); error != 0) {
-        reportLockError("rtos_check_and_lock_mutex", error, rtos_core->shmIpcMutexOwner);
-        AaErrorAssertion(
-            "rtos_check_and_lock_mutex(&(rtos_core->shmIpcMutex), &(rtos_core->shmIpcMutexOwner)) == 0",
-            __FILE_NAME__, __LINE__);
-    }
-    if (deadOwner_ != 0 && !repairPool()) {
-        pthread_mutex_unlock(&rtos_core->shmIpcMutex);
-        reportDeadOwner(deadOwner_);
-        aaFail(aaCodeMessagePoolCorrupted, "SIC message pool corruption detected");
-    }
-}
-
-void PoolLock::unlock()
-{
-    if (!held_)
-        return;
-    held_ = false;
-    if (pthread_mutex_unlock(&rtos_core->shmIpcMutex) != 0)
-        AaErrorAssertion("pthread_mutex_unlock(&(rtos_core->shmIpcMutex)) == 0", __FILE_NAME__, __LINE__);
-    working_.end();
-    if (deadOwner_ != 0)
-        reportDeadOwner(deadOwner_);
-}
-
-ShelfLock::ShelfLock(Shelf& shelf) : shelf_(shelf)
-{
-    if (int error = lock(&shelf.mutex, shelf.mutexOwner, deadOwner_); error != 0) {
-        reportLockError("rtos_check_and_lock_mutex", error, shelf.mutexOwner);
-        AaErrorAssertion("rtos_check_and_lock_mutex(&(shelf->mutex), &(shelf->mutex_owner)) == 0",
-                         __FILE_NAME__, __LINE__);
-    }
     if (deadOwner_ != 0)
         repairShelf(shelf);
-}
-
-void ShelfLock::unlock()
-{
-    if (!held_)
-        return;
-    held_ = false;
-    if (pthread_mutex_unlock(&shelf_.mutex) != 0)
-        AaErrorAssertion("pthread_mutex_unlock(&(shelf->mutex)) == 0", __FILE_NAME__, __LINE__);
-    working_.end();
-}
-
-ShelfLock::~ShelfLock()
-{
-    unlock();
-    if (deadOwner_ != 0)
-        reportDeadOwner(deadOwner_);
 }
 
 AnalyserLock::AnalyserLock()

@@ -1,7 +1,6 @@
 #include "Pool.h"
 
 #include "AaRTOSApi.h"
-#include "Accounts.h"
 #include "AaRTOSLargeBlocks.h"
 #include "Prefetch.h"
 #include <bit>
@@ -26,7 +25,7 @@ u32 orderOf(const Message& message)
 }
 Shelf& shelfOf(const Message& message)
 {
-    return rtos_shelves[message.home % shelfCount];
+    return rtos_tables->shelves[message.home % shelfCount];
 }
 
 bool isReleased(u32 offset)
@@ -138,7 +137,7 @@ bool clearSome(Shelf& shelf)
             orderStores();
             RTOS_ipcFree(block);
         }
-    shelfLock.unlock(); // first: after a death the end of the other one prints
+    shelfLock.unlock(); // the pool's lock reports a dead owner when it ends
     return moved == mostMoved;
 }
 
@@ -147,7 +146,7 @@ template <class Enough>
 void gather(u32 first, Enough enough)
 {
     for (u32 i = 0; i < shelfCount && !enough(); ++i)
-        while (clearSome(rtos_shelves[(first + i) % shelfCount])) {
+        while (clearSome(rtos_tables->shelves[(first + i) % shelfCount])) {
         }
 }
 
@@ -157,8 +156,9 @@ u64 pagesOnShelves()
     u64 pages = 0;
     for (u32 i = 0; i < shelfCount; ++i)
         for (u32 order = 0; order < orderCount; ++order) {
-            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_acquire) >> 32;
-            pages += (rtos_shelves[i].kept[order].count + returned) << order;
+            const u64 returned =
+                rtos_tables->shelves[i].returned[order].load(std::memory_order_acquire) >> 32;
+            pages += (rtos_tables->shelves[i].kept[order].count + returned) << order;
         }
     return pages;
 }
@@ -167,7 +167,7 @@ u64 pagesOnShelves()
 // low a figure turns messages from outside away.
 u64 freePages()
 {
-    const u64 onShelves = rtos_shelves == nullptr ? 0 : pagesOnShelves();
+    const u64 onShelves = rtos_tables == nullptr ? 0 : pagesOnShelves();
     std::atomic_thread_fence(std::memory_order_acquire);
     return std::min(onShelves + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
 }

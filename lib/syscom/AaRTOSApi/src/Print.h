@@ -7,6 +7,8 @@ namespace AaRtos {
 
 constexpr AaLightPrint print{aaRadKey("AaRTOSApi")};
 
+void printLine(u32 mode, const char* format, ...) AA_PRINTF(2, 3); // 0 log, 1 shell
+
 // Debug lines on the way of a message stand behind this: one load while they are switched off.
 extern const SFlagCacheInfo* debugFlag;
 inline bool debugging()

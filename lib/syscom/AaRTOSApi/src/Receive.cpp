@@ -202,19 +202,20 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
     Place place;
     for (bool awake = patience.any(), woken = false;;) {
         Message* broken = nullptr;
-        bool longQueue = false;
+        bool longQueue = false, asleep = false;
         u16 removals = place.removals;
-        SlotLock lock(rtosId);
-        if (!isOpen(rtosId) || eeShutdownFlag == 2)
-            break;
-        if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
-            takeFound(lock, rtosId, message, longQueue);
-            return handOver(message, size);
+        {
+            SlotLock lock(rtosId);
+            if (!isOpen(rtosId) || eeShutdownFlag == 2)
+                break;
+            if (Message* message = findOrCollect(slot, filter, place, broken, longQueue)) {
+                takeFound(lock, rtosId, message, longQueue);
+                return handOver(message, size);
+            }
+            if (mayWait)
+                state.show(filter);
+            asleep = mayWait && !awake && announceSleep(slot);
         }
-        if (mayWait)
-            state.show(filter);
-        bool asleep = mayWait && !awake && announceSleep(slot);
-        lock.unlock();
         if (broken != nullptr)
             reportBroken(broken);
         if (woken && removals != place.removals)

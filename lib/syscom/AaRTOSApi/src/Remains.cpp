@@ -5,7 +5,6 @@
 // several may work side by side. Only when no list holds a message of a dead process any more are its other
 // messages freed: those it carried, or held without a queue.
 #include "AaRTOSApi.h"
-#include "Accounts.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"

@@ -168,7 +168,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     }
     Message* message = messageOf(*handle);
     u32 to = rtos_get_rtos_id(addresseeEu);
-    fetchToWrite(&rtos_inboxes[to]);
+    fetchToWrite(&rtos_tables->inboxes[to]);
     u32 sender = senderEu == thisThread.euId ? thisThread.rtosId : rtos_get_rtos_id(senderEu);
     if (to == 0) {
         print.wrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "

@@ -8,6 +8,7 @@
 #include "Print.h"
 #include "Threads.h"
 #include <cerrno>
+#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 
@@ -76,6 +77,16 @@ void printEusToLog()
 }
 
 } // namespace
+
+void AaRtos::printLine(u32 mode, const char* format, ...)
+{
+    char line[256];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    mode == 0 ? print.inf("%s", line) : AaShellPrint("%s\n", line);
+}
 
 i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 {

@@ -9,7 +9,6 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
-#include "Accounts.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"
@@ -25,9 +24,7 @@ namespace AaRtos {
 
 const SFlagCacheInfo* debugFlag = nullptr;
 ManagementBlock* rtos_core = nullptr;
-Inbox* rtos_inboxes = nullptr;
-Shelf* rtos_shelves = nullptr;
-Account* rtos_accounts = nullptr;
+SharedTables* rtos_tables = nullptr;
 u8* ipcMsgPool = nullptr;
 u32* rtosPidMapPtr = nullptr;
 HistoryRecord* rtos_msg_history = nullptr;
@@ -48,9 +45,7 @@ using namespace AaRtos;
 namespace {
 
 constexpr const char* managementObject = "AARTOSAPI_SHM_MGMT";
-constexpr const char* inboxesObject = "AARTOSAPI_SHM_INBOXES";
-constexpr const char* shelvesObject = "AARTOSAPI_SHM_SHELVES";
-constexpr const char* accountsObject = "AARTOSAPI_SHM_ACCOUNTS";
+constexpr const char* tablesObject = "AARTOSAPI_SHM_TABLES";
 constexpr const char* poolObject = "AARTOSAPI_SHM_IPCS_MSGS";
 constexpr const char* pidMapObject = "AARTOSAPI_SHM_PID_MAP";
 constexpr const char* historyObject = "AARTOSAPI_SHM_MSG_HISTORY";
@@ -97,6 +92,13 @@ u32 readPidMax()
 void* createObject(const char* name, size_t size)
 {
     return aaCreateSharedObject(name, size) ? OpenAndMapShmObj(name, size) : nullptr;
+}
+
+template <class T>
+void map(T*& object, const char* name, size_t size)
+{
+    if (object == nullptr) // else this process has created it
+        object = static_cast<T*>(OpenAndMapShmObj(name, size));
 }
 
 void createPool()
@@ -324,12 +326,8 @@ void RTOS_InitCe()
     msgPoolSize = readPoolSize();
     rtos_core = static_cast<ManagementBlock*>(createObject(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
-    rtos_inboxes = static_cast<Inbox*>(createObject(inboxesObject, slotCount * sizeof(Inbox)));
-    AA_ASSERT(rtos_inboxes != 0);
-    rtos_shelves = static_cast<Shelf*>(createObject(shelvesObject, shelfCount * sizeof(Shelf)));
-    AA_ASSERT(rtos_shelves != 0);
-    rtos_accounts = static_cast<Account*>(createObject(accountsObject, accountCount * sizeof(Account)));
-    AA_ASSERT(rtos_accounts != 0);
+    rtos_tables = static_cast<SharedTables*>(createObject(tablesObject, sizeof(SharedTables)));
+    AA_ASSERT(rtos_tables != 0);
     rtos_core->pidMax = readPidMax();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
@@ -338,9 +336,9 @@ void RTOS_InitCe()
     u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, slotCount - 1);
     AA_ASSERT(status != 1);
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
-    for (u32 i = 0; i < shelfCount; ++i) {
-        initMutex(&rtos_shelves[i].mutex, PTHREAD_MUTEX_ERRORCHECK);
-        initShelf(rtos_shelves[i]);
+    for (Shelf& shelf : rtos_tables->shelves) {
+        initMutex(&shelf.mutex, PTHREAD_MUTEX_ERRORCHECK);
+        initShelf(shelf);
     }
     initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
     initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
@@ -350,7 +348,7 @@ void RTOS_InitCe()
         slot.queueHead = slot.ownedHead = noOffset;
         slot.queueTail = noOffset;
         slot.moving = noOffset;
-        rtos_inboxes[id].word = closedInbox;
+        rtos_tables->inboxes[id].word = closedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =
@@ -368,26 +366,15 @@ void RTOS_InitEe(const char* eeName)
         std::memcpy(rtos_eeName, eeName, length);
         rtos_eeName[length] = '\0';
     }
-    if (rtos_core == nullptr)
-        rtos_core =
-            static_cast<ManagementBlock*>(OpenAndMapShmObj(managementObject, sizeof(ManagementBlock)));
+    map(rtos_core, managementObject, sizeof(ManagementBlock));
     AA_ASSERT(rtos_core != 0);
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
               static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);
-    if (rtos_inboxes == nullptr)
-        rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(inboxesObject, slotCount * sizeof(Inbox)));
-    AA_ASSERT(rtos_inboxes != 0);
-    if (rtos_shelves == nullptr)
-        rtos_shelves = static_cast<Shelf*>(OpenAndMapShmObj(shelvesObject, shelfCount * sizeof(Shelf)));
-    AA_ASSERT(rtos_shelves != 0);
-    if (rtos_accounts == nullptr)
-        rtos_accounts =
-            static_cast<Account*>(OpenAndMapShmObj(accountsObject, accountCount * sizeof(Account)));
-    AA_ASSERT(rtos_accounts != 0);
+    map(rtos_tables, tablesObject, sizeof(SharedTables));
+    AA_ASSERT(rtos_tables != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
-    if (rtosPidMapPtr == nullptr)
-        rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(pidMapObject, rtos_core->pidMax * sizeof(u32)));
+    map(rtosPidMapPtr, pidMapObject, rtos_core->pidMax * sizeof(u32));
     AA_ASSERT(rtosPidMapPtr != 0);
     if (ipcMsgPool == nullptr)
         mapPool();
@@ -399,9 +386,7 @@ void RTOS_InitEe(const char* eeName)
         __func__, rtos_eeName, static_cast<void*>(ipcMsgPool), static_cast<void*>(ipcMsgPool + msgPoolSize),
         long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
         static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
-    if (rtos_msg_history == nullptr)
-        rtos_msg_history = static_cast<HistoryRecord*>(
-            OpenAndMapShmObj(historyObject, historyLength * sizeof(HistoryRecord)));
+    map(rtos_msg_history, historyObject, historyLength * sizeof(HistoryRecord));
     AA_ASSERT(rtos_msg_history != 0);
     if (eeName != nullptr)
         pthread_setname_np(pthread_self(), rtos_eeName);
@@ -453,9 +438,7 @@ void RTOS_ExitCe()
     AaGpuEuIdFifo_Uninit();
     if (AaPEXO_cma_getState() == 0)
         CleanUpShm(poolObject);
-    CleanUpShm(inboxesObject);
-    CleanUpShm(shelvesObject);
-    CleanUpShm(accountsObject);
+    CleanUpShm(tablesObject);
     CleanUpShm(managementObject);
     print.inf("%s: finished", __func__);
 }

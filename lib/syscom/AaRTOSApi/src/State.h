@@ -15,8 +15,7 @@
 namespace AaRtos {
 
 extern ManagementBlock* rtos_core;
-extern Inbox* rtos_inboxes; // of all slots
-extern Shelf* rtos_shelves;
+extern SharedTables* rtos_tables;
 extern u8* ipcMsgPool;
 extern u32* rtosPidMapPtr;
 extern HistoryRecord* rtos_msg_history;
@@ -106,7 +105,7 @@ inline bool isOpen(u32 rtosId)
 
 inline Inbox& inboxOf(const Slot& slot)
 {
-    return rtos_inboxes[&slot - rtos_core->eus];
+    return rtos_tables->inboxes[&slot - rtos_core->eus];
 }
 
 inline Message* messageOf(const void* payload)
@@ -126,51 +125,41 @@ inline Message* messageAt(u32 offset)
     return reinterpret_cast<Message*>(ipcMsgPool + offset);
 }
 
-// Holds a slot's mutex. The slot may have been closed, or given to another thread, before the lock was had.
-class SlotLock {
+// Holds a mutex of the node for a scope. If the last owner died, the data is repaired, and the destructor
+// reports that. So a second lock must be destroyed before the first one.
+class NodeLock {
+public:
+    ~NodeLock();
+    NodeLock(const NodeLock&) = delete;
+    NodeLock& operator=(const NodeLock&) = delete;
+    void unlock(); // early
+
+protected:
+    // calls: how assertions name lock and unlock
+    NodeLock(pthread_mutex_t& mutex, u32& lastOwner, const char* const* calls);
+    u32 deadOwner_ = 0;
+
+private:
+    Working working_;
+    pthread_mutex_t& mutex_;
+    const char* const* calls_;
+    bool held_ = true;
+};
+
+// For a slot's lists. The slot may have been closed, or given to another thread, before it was locked.
+class SlotLock : public NodeLock {
 public:
     explicit SlotLock(u32 rtosId);
-    ~SlotLock() { unlock(); }
-    SlotLock(const SlotLock&) = delete;
-    SlotLock& operator=(const SlotLock&) = delete;
-    void unlock();
-
-private:
-    Working working_;
-    u32 rtosId_;
-    u32 deadOwner_ = 0;
-    bool held_ = true;
 };
 
-// Holds shmIpcMutex.
-class PoolLock {
+class PoolLock : public NodeLock { // shmIpcMutex
 public:
     PoolLock();
-    ~PoolLock() { unlock(); }
-    PoolLock(const PoolLock&) = delete;
-    PoolLock& operator=(const PoolLock&) = delete;
-    void unlock();
-
-private:
-    Working working_;
-    u32 deadOwner_ = 0;
-    bool held_ = true;
 };
 
-// Holds a shelf's mutex.
-class ShelfLock {
+class ShelfLock : public NodeLock {
 public:
     explicit ShelfLock(Shelf& shelf);
-    ~ShelfLock(); // tells about a dead holder
-    ShelfLock(const ShelfLock&) = delete;
-    ShelfLock& operator=(const ShelfLock&) = delete;
-    void unlock();
-
-private:
-    Working working_;
-    Shelf& shelf_;
-    u32 deadOwner_ = 0;
-    bool held_ = true;
 };
 
 // Holds analyserMutex; waits for it at most 5 seconds, and then reports beside the other one: when something

@@ -5,7 +5,6 @@
 #include "AaRTOSApi.h"
 #include "AaRarely.h"
 #include "AaReport.h"
-#include "AaShell.h"
 #include "AaSignalStack.h"
 #include "AaSysTime.h"
 #include "AaWire.h"
@@ -263,24 +262,16 @@ void rtos_print_all_processes(u32 mode)
         print.err("%s: Unexpected output mode = %d", __func__, i32(mode));
         return;
     }
-    if (mode == 0)
-        print.inf("List of alive EUs:");
-    else
-        AaShellPrint("List of alive EUs:\n");
+    printLine(mode, "List of alive EUs:");
     for (u32 id = 0; id < slotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
             continue;
-        char line[256];
-        snprintf(line, sizeof line,
-                 "EU LIST #%04u: Eu %14.14s, Proc %14.14s, EuId 0x%04x, Pid %5.5d, Tid %5.5d, Sched type "
-                 "%2.2s, Prio/nice %2d",
-                 id, slot.euName, slot.eeName, u32(slot.euId), i32(slot.eeId), i32(slot.threadId),
-                 RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
-        if (mode == 0)
-            print.inf("%s", line);
-        else
-            AaShellPrint("%s\n", line);
+        printLine(mode,
+                  "EU LIST #%04u: Eu %14.14s, Proc %14.14s, EuId 0x%04x, Pid %5.5d, Tid %5.5d, Sched type "
+                  "%2.2s, Prio/nice %2d",
+                  id, slot.euName, slot.eeName, u32(slot.euId), i32(slot.eeId), i32(slot.threadId),
+                  RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
     }
 }
 

@@ -68,7 +68,7 @@ void releaseMany(u32)
         message = IPC_msgBufAlloc(20, 0x78, 0);
     for (void*& message : messages)
         IPC_msgBufFree(&message);
-    AaRtos::rtos_shelves[AaRtos::homeOf(AaRtos::thisThread.rtosId)].kept[0].looks = 0;
+    AaRtos::rtos_tables->shelves[AaRtos::homeOf(AaRtos::thisThread.rtosId)].kept[0].looks = 0;
 }
 // The next message of that size comes from the shelf. The next of half the size would need a large block
 // broken up, and gathers first.

@@ -94,8 +94,7 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]]
         aaSysComLargeRelease(*message);
-    if (AaRtos::isCharged(*message)) [[unlikely]] // a link or gateway brought it back
-        AaRtos::uncharge(*message);
+    AaRtos::uncharge(*message); // a link or gateway may have brought it back
     const SendCounter counter(*message);
     IPC_send(message, owner);
     *message = nullptr;
