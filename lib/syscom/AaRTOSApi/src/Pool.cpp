@@ -102,14 +102,6 @@ Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
     return block;
 }
 
-bool isEmpty(const Shelf& shelf)
-{
-    for (u32 order = 0; order < orderCount; ++order)
-        if (shelf.kept[order].first != noOffset || u32(shelf.returned[order].load()) != noOffset)
-            return false;
-    return true;
-}
-
 Message* firstOf(Shelf& shelf, u32 order)
 {
     while (shelf.kept[order].first != noOffset || takeReturned(shelf, order, 1))
@@ -125,8 +117,6 @@ Message* firstOf(Shelf& shelf, u32 order)
 bool clearSome(Shelf& shelf)
 {
     ShelfLock shelfLock(shelf);
-    if (isEmpty(shelf))
-        return false;
     PoolLock poolLock;
     u32 moved = 0;
     for (u32 order = 0; order < orderCount; ++order)

@@ -31,28 +31,10 @@ u32 stateOf(const u16* filter)
     return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3;
 }
 
-// Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at
-// once leaves the words alone that senders need.
-class ReceiveState {
-public:
-    explicit ReceiveState(Slot& slot) : slot_(slot) {}
-    ~ReceiveState()
-    {
-        if (shown_)
-            slot_.receiveState = 0;
-    }
-    ReceiveState(const ReceiveState&) = delete;
-    ReceiveState& operator=(const ReceiveState&) = delete;
-    void show(const u16* filter)
-    {
-        if (!shown_)
-            slot_.receiveState = stateOf(filter);
-        shown_ = true;
-    }
-
-private:
-    Slot& slot_;
-    bool shown_ = false;
+// The slot shows what its thread waits for, until the wait ends in whatever way.
+struct ReceiveState {
+    Slot& slot;
+    ~ReceiveState() { slot.receiveState = 0; }
 };
 
 // Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody
@@ -197,7 +179,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
 {
     const u32 rtosId = thisThread.rtosId;
     Slot& slot = rtos_core->eus[rtosId];
-    ReceiveState state(slot);
+    const ReceiveState end{slot};
     Patience patience;
     Place place;
     for (bool awake = patience.any(), woken = false;;) {
@@ -213,7 +195,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
                 return handOver(message, size);
             }
             if (mayWait)
-                state.show(filter);
+                slot.receiveState = stateOf(filter);
             asleep = mayWait && !awake && announceSleep(slot);
         }
         if (broken != nullptr)
@@ -237,10 +219,11 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
     return nullptr;
 }
 
-void* refuse(i32 code, const char* description)
+void reportNoQueue()
 {
-    aaReport(code, description);
-    return nullptr;
+    aaReport(aaCodeSysComUnsupported,
+             "Receive message operation not supported from posix threads, nor threads not "
+             "registered with AaSysCom");
 }
 
 bool mayReceive()
@@ -249,9 +232,7 @@ bool mayReceive()
         return false;
     const ThreadState& me = thisThread;
     if (me.rtosId == 0) {
-        refuse(aaCodeSysComUnsupported,
-               "Receive message operation not supported from posix threads, nor threads not "
-               "registered with AaSysCom");
+        reportNoQueue();
         return false;
     }
     if (rtos_core->eus[me.rtosId].euId == me.euId)
@@ -283,10 +264,10 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
     if (!mayReceive())
         return nullptr;
     const u32 from = rtos_get_rtos_id(euId);
-    if (from == 0)
-        return refuse(aaCodeSysComUnsupported,
-                      "Receive message operation not supported from posix threads, nor threads not "
-                      "registered with AaSysCom");
+    if (from == 0) {
+        reportNoQueue();
+        return nullptr;
+    }
     if (from == thisThread.rtosId)
         return receiveOwn(filter, size, nullptr, false);
     Message *message, *broken = nullptr;

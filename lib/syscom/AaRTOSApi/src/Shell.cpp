@@ -37,13 +37,15 @@ bool parseEuId(const char* text, u32& euId)
     return end != text && *end == '\0' && errno == 0 && value <= 0xFFFFFFFF;
 }
 
+// Returns how many there are.
 template <class Print>
-void printEus(Print print)
+i32 printEus(Print print)
 {
     i32 count = 0;
     for (u32 id = 0; id < slotCount; ++id)
         if (rtos_core->eus[id].euId != 0)
             print(++count, id, rtos_core->eus[id]);
+    return count;
 }
 
 void printEusToShell()
@@ -52,9 +54,7 @@ void printEusToShell()
         "No    euID      euName         eeName      PID   TID  CLS PRIO NICE MSG_Q  MSG_O    STATE\r\n");
     AaShellPrint(
         "---- ------ -------------- -------------- ----- ----- --- ---- ---- ------ ------ ----------\r\n");
-    i32 total = 0;
-    printEus([&](i32 count, u32 id, const Slot& slot) {
-        total = count;
+    const i32 total = printEus([](i32 count, u32 id, const Slot& slot) {
         AaShellPrint("%04u 0x%04x %14.14s %14.14s %5.5d %5.5d %3.3s %4d %4d %6d %6d %10.10s\n\r", u32(count),
                      u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
                      RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, messagesWaiting(slot),
@@ -65,9 +65,7 @@ void printEusToShell()
 
 void printEusToLog()
 {
-    i32 total = 0;
-    printEus([&](i32 count, u32 id, const Slot& slot) {
-        total = count;
+    const i32 total = printEus([](i32 count, u32 id, const Slot& slot) {
         print.inf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type "
                   "%2.2s, Prio/nice %2d",
                   u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),

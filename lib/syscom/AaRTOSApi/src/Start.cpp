@@ -200,10 +200,6 @@ void endThreads()
                 slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
                 visit(id, slot);
     };
-    ownSlots([](u32 id, Slot& slot) {
-        print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
-                               u32(slot.euId), slot.euName);
-    });
     const u64 begun = aaNow();
     auto someAreLeft = [&] {
         const std::lock_guard noneCloses(msgQueueCleanupLock);
@@ -225,7 +221,9 @@ void endThreads()
     while (someAreLeft() && aaNow() < begun + endOfThreads)
         usleep(1000);
     // What a thread still uses is left to the clean-up that follows the end of the process.
-    ownSlots([](u32, Slot& slot) {
+    ownSlots([](u32 id, Slot& slot) {
+        print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
+                               u32(slot.euId), slot.euName);
         if (!threadLives(slot))
             slot.zombie = 1;
     });

@@ -60,21 +60,6 @@ u32 takeSlot(u32 euId, u32 threadStart)
     return id;
 }
 
-// Of the dead, whoever cleans up after them: many may look for a place at once, and one of them cleans.
-u32 takeSlotOfDead(u32 euId, u32 threadStart)
-{
-    rtos_cleanup_zombie_eus(1);
-    for (int patience = 1000;; --patience) {
-        const bool isAnyClosing = std::ranges::any_of(rtos_core->eus, [](const Slot& slot) {
-            return slot.euId != 0 && !isOpen(u32(&slot - rtos_core->eus));
-        });
-        const u32 id = takeSlot(euId, threadStart);
-        if (id != 0 || !isAnyClosing || patience == 0 || eeShutdownFlag == 2)
-            return id;
-        usleep(1000);
-    }
-}
-
 // 0, with a print, when all are in use.
 u32 findSlot(u32 euId)
 {
@@ -82,9 +67,22 @@ u32 findSlot(u32 euId)
     u32 rtosId = takeSlot(euId, threadStart);
     if (rtosId != 0 || eeShutdownFlag == 2)
         return rtosId;
-    rtosId = takeSlotOfDead(euId, threadStart);
-    if (rtosId != 0)
-        return rtosId;
+    rtos_cleanup_zombie_eus(1);
+    // Many may look for a slot at once, and only one of them cleans up after a dead thread.
+    const auto isAnyClosing = [] {
+        return std::ranges::any_of(rtos_core->eus, [](const Slot& slot) {
+            return slot.euId != 0 && !isOpen(u32(&slot - rtos_core->eus));
+        });
+    };
+    for (int patience = 1000;; --patience) {
+        const bool mayWait = patience != 0 && isAnyClosing();
+        rtosId = takeSlot(euId, threadStart);
+        if (rtosId != 0 || eeShutdownFlag == 2)
+            return rtosId;
+        if (!mayWait)
+            break;
+        usleep(1000);
+    }
     print.err("%s: Failed to create new message queue, no free IDs", "RTOS_msgQueueCreate");
     static constinit AaRarely lists;
     if (lists.count() != 0) {
