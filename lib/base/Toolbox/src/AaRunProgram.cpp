@@ -9,73 +9,51 @@
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
+#include <sstream>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+// Returns an empty path if no folder of PATH has the program.
 static std::string findProgram(const std::string& name, bool searchPath)
 {
     if (!searchPath || name.find('/') != std::string::npos)
         return name;
     const char* path = getenv("PATH");
-    std::string folders = path != nullptr ? path : "/usr/sbin:/usr/bin:/sbin:/bin";
-    for (size_t at = 0; at <= folders.size();) {
-        size_t end = std::min(folders.find(':', at), folders.size());
-        std::string candidate = folders.substr(at, end - at) + "/" + name;
-        if (access(candidate.c_str(), X_OK) == 0)
-            return candidate;
-        at = end + 1;
-    }
-    return name;
-}
-
-struct Child {
-    const char* program;
-    char* const* arguments;
-    char* const* environment;
-    AaDescriptor files[4]; // for the child's 0 to 3; numbered above 3, so that no dup2 overwrites a source
-    bool endsWithCaller;
-
-    [[noreturn]] void run(pid_t caller, volatile int& error) const;
-    pid_t start() const;
-};
-
-// Runs in the memory of the caller's process, so it may only make system calls.
-void Child::run(pid_t caller, volatile int& error) const
-{
-    struct sigaction standard = {};
-    for (int signal = 1; signal < NSIG; ++signal)
-        sigaction(signal, &standard, nullptr);
-    for (int target = 0; target < 3; ++target)
-        dup2(files[target].get(), target); // fails for descriptors that the caller has closed
-    closefrom(dup2(files[3].get(), 3) == 3 ? 4 : 3);
-    if (endsWithCaller && (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != caller))
-        _exit(EXIT_FAILURE);
-    sigprocmask(SIG_SETMASK, &standard.sa_mask, nullptr);
-    execve(program, arguments, environment);
-    error = errno;
-    _exit(EXIT_FAILURE);
+    std::istringstream folders(path != nullptr ? path : "/usr/sbin:/usr/bin:/sbin:/bin");
+    for (std::string folder; std::getline(folders, folder, ':');)
+        if (std::string program = folder + "/" + name; access(program.c_str(), X_OK) == 0)
+            return program;
+    return {};
 }
 
 // Uses vfork: fork would copy the page tables of the whole process, which takes the daemon several times as
-// long. posix_spawn cannot make a program end with its caller.
-pid_t Child::start() const
+// long. posix_spawn cannot make a program end with its caller. The files become the child's 0 to 3; they are
+// numbered above 3, so that no dup2 overwrites a source.
+static pid_t start(const char* program, char* const* arguments, char* const* environment,
+                   const AaDescriptor (&files)[4], bool endsWithCaller)
 {
     const AaCancelGuard whole;
     sigset_t all, former;
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, &former); // a handler would run in both processes
-    const pid_t caller = getpid();
-    volatile int error = 0;
-    const pid_t pid = vfork();
-    if (pid == 0)
-        run(caller, error);
-    if (pid < 0)
-        error = errno;
-    else if (error != 0)
-        waitpid(pid, nullptr, 0);
+    const pid_t caller = getpid(), child = vfork();
+    if (child == 0) { // runs in the memory of the caller's process, so it may only make system calls
+        constexpr int notExecuted = 127; // as shells return it
+        struct sigaction standard = {};
+        for (int signal = 1; signal < NSIG; ++signal)
+            sigaction(signal, &standard, nullptr);
+        for (int target = 0; target < 3; ++target)
+            dup2(files[target].get(), target); // fails for descriptors that the caller has closed
+        closefrom(dup2(files[3].get(), 3) == 3 ? 4 : 3);
+        if (endsWithCaller && (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != caller))
+            _exit(notExecuted);
+        sigprocmask(SIG_SETMASK, &standard.sa_mask, nullptr);
+        execve(program, arguments, environment);
+        _exit(notExecuted);
+    }
     pthread_sigmask(SIG_SETMASK, &former, nullptr);
-    return error != 0 ? -error : pid;
+    return child < 0 ? -errno : child;
 }
 
 pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options)
@@ -84,34 +62,31 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
         return -EINVAL;
     std::string program = findProgram(words[0], options.searchPath);
     if (faccessat(AT_FDCWD, program.c_str(), X_OK, AT_EACCESS) != 0)
-        return -errno; // under ThreadSanitizer vfork is fork, and the child's error stays there
+        return -errno;
     std::vector<char*> argv, envp;
     for (auto& w : words)
         argv.push_back(const_cast<char*>(w.c_str()));
     argv.push_back(nullptr);
     for (char** e = environ; *e != nullptr; ++e) {
-        size_t name = strcspn(*e, "=");
-        bool replaced = std::any_of(options.environment.begin(), options.environment.end(), [&](auto& own) {
-            return own.size() > name && own[name] == '=' && own.compare(0, name, *e, name) == 0;
-        });
-        if (!replaced)
+        const std::string_view name(*e, strcspn(*e, "=") + 1);
+        if (std::ranges::none_of(options.environment, [&](auto& own) { return own.starts_with(name); }))
             envp.push_back(*e);
     }
     for (auto& own : options.environment)
         envp.push_back(const_cast<char*>(own.c_str()));
     envp.push_back(nullptr);
 
-    Child child{program.c_str(), argv.data(), envp.data(), {}, options.endsWithCaller};
     const AaDescriptor null(options.input < 0 ? open("/dev/null", O_RDONLY | O_CLOEXEC) : -1);
     const int sources[] = {options.input < 0 ? null.get() : options.input,
                            options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error,
                            options.kept};
+    AaDescriptor files[4];
     for (int target = 0; target < 4; ++target) {
-        child.files[target].reset(fcntl(sources[target], F_DUPFD_CLOEXEC, 4));
-        if (!child.files[target] && errno != EBADF)
+        files[target].reset(fcntl(sources[target], F_DUPFD_CLOEXEC, 4));
+        if (!files[target] && errno != EBADF)
             return -errno;
     }
-    return child.start();
+    return start(program.c_str(), argv.data(), envp.data(), files, options.endsWithCaller);
 }
 
 int aaProgramWait(pid_t pid, int timeoutMs)

@@ -188,6 +188,16 @@ TEST(Toolbox, ProgramsRunWithoutAShell)
     EXPECT_EQ(-ETIMEDOUT, aaProgramRun({"sleep", "60"}, nullptr, 50));
 }
 
+TEST(Toolbox, NoProgramOfTheCurrentFolderRunsInPlaceOfAMissingOne)
+{
+    TestNodeName node;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(node.folder());
+    std::filesystem::create_symlink("/bin/true", "missing");
+    EXPECT_EQ(-ENOENT, aaProgramRun({"missing"}));
+    std::filesystem::current_path(before);
+}
+
 TEST(Toolbox, OptionsParseLikeGetopt)
 {
     struct {
