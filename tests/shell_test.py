@@ -1,5 +1,5 @@
 """The debug shell as an operator sees it, and what it survives."""
-import glob, os, random, signal, socket, struct, sys, time, unittest
+import glob, os, random, re, signal, socket, struct, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -88,6 +88,14 @@ class Shell(unittest.TestCase):
             else:
                 self.assertIn("Command ", operator.ask("help"))
             operator.connection.close()
+
+    def test_operators_wait_in_line(self):
+        line = [socket.create_connection(("127.0.0.1", 15007)) for _ in range(8)]
+        admitted = r": 0100007F:3A9F 0100007F:\w+ 01 "  # established; one without a place would hang for good
+        self.assertTrue(wait_for(lambda: len(re.findall(admitted, text("/proc/net/tcp"))) == len(line), 10))
+        for operator in line:
+            self.assertEqual(PROMPT, receive(operator, PROMPT))
+            operator.close()
 
     def test_commands_from_a_file(self):
         with open(f"{os.environ['QOX_NODE']}/ram/commands.txt", "w") as file:

@@ -66,7 +66,7 @@ u32 AaShellRouterStreamSrv(void* port)
         return u32(-2);
     }
     setOptions(listener.get());
-    if (listen(listener.get(), 1)) {
+    if (listen(listener.get(), SOMAXCONN)) { // the kernel drops connections without a place in the line
         print.err("%s: listen failed (%s), exiting", step, strerror(errno));
         return u32(-5);
     }
