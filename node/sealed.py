@@ -237,8 +237,9 @@ class Node:
         return True
 
     def print_log(self, why):
-        tail = open(self.log, errors="replace").read().splitlines()[-30:]
-        print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr, flush=True)
+        """Also prints the end of the system log, where a daemon reports its own crash."""
+        tail = [line for path in (self.log, f"{self.top}/syslog") for line in open(path, errors="replace").readlines()[-40:]]
+        print(f"{self.name} {why}; the end of its log:\n", *tail, sep="", file=sys.stderr, flush=True)
 
     def reboot_if_asked(self):
         """Restarts the node if the device library has made the file "reboot", which stands for a reset of the board."""

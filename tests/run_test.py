@@ -85,8 +85,10 @@ class Run(unittest.TestCase):
         self.assertIn("node1 is up", process.stdout.readline())
         node = f"{BUILD}/{runs_of(process)[0]}/node1"
         subprocess.check_call([f"{node}/enter", "sh", "-c", "kill -SEGV $QOX_CE_PID"])
-        self.assertRegex(process.stderr.readline(), "node1 ended with .*; the end of its log:")
-        self.assertTrue(any("stays until Ctrl-C" in line for line in process.stderr))
+        shown = ""
+        while "stays until Ctrl-C" not in shown and (line := process.stderr.readline()):
+            shown += line
+        self.assertRegex(shown, "(?s)^node1 ended with .*; the end of its log:.*exception report")
         self.assertTrue(os.path.exists(f"{node}/log"))
         process.send_signal(signal.SIGINT)
         process.communicate(timeout=45 * PATIENCE)
