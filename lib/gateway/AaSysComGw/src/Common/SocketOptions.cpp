@@ -2,62 +2,11 @@
 #include "Print.h"
 #include <cerrno>
 #include <fcntl.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/resource.h>
 
 namespace AaSysComGw::Common {
 
 namespace {
-
-struct Option {
-    int level, name;
-    const char* text;
-    const char* valueText;
-};
-constexpr Option keepAlive{SOL_SOCKET, SO_KEEPALIVE, "keep alive", "value"};
-constexpr Option addrReuse{SOL_SOCKET, SO_REUSEADDR, "address reuse value", "value"};
-constexpr Option keepCnt{IPPROTO_TCP, TCP_KEEPCNT, "TCP_KEEPCNT", "count"};
-constexpr Option keepIdle{IPPROTO_TCP, TCP_KEEPIDLE, "TCP_KEEPIDLE", "timeSec"};
-constexpr Option keepIntvl{IPPROTO_TCP, TCP_KEEPINTVL, "TCP_KEEPINTVL", "timeSec"};
-constexpr Option synCnt{IPPROTO_TCP, TCP_SYNCNT, "TCP_SYNCNT", "count"};
-constexpr Option noDelay{IPPROTO_TCP, TCP_NODELAY, "TCP_NODELAY", "isSet"};
-
-ESocketOptionStatus set(const char* function, const Option& option, int sd, unsigned value)
-{
-    if (!SocketOptions::isSocketValid(sd))
-        return ESocketOptionStatus_InvalidSocket;
-    if (setsockopt(sd, option.level, option.name, &value, sizeof value) != 0) {
-        print.wrn("%s(): Failed to set %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
-                  option.valueText, value, errno, strerror(errno));
-        return ESocketOptionStatus_SetFailed;
-    }
-    print.in(function).dbg("Successfully set %s, sd=%d, %s=%u.", option.text, sd, option.valueText, value);
-    return ESocketOptionStatus_Success;
-}
-
-template <class T>
-ESocketOptionStatus get(const char* function, const Option& option, int sd, T& result)
-{
-    if (!SocketOptions::isSocketValid(sd))
-        return ESocketOptionStatus_InvalidSocket;
-    const bool isTcp = option.level == IPPROTO_TCP;
-    unsigned value = 0;
-    socklen_t length = sizeof value;
-    if (getsockopt(sd, option.level, option.name, &value, &length) != 0) {
-        if (isTcp)
-            print.wrn("%s(): Failed to get %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
-                      option.valueText, value, errno, strerror(errno));
-        else
-            print.wrn("%s(): Failed to get %s, sd=%d, errno=%d (%s).", function, option.text, sd, errno,
-                      strerror(errno));
-        return ESocketOptionStatus_GetFailed;
-    }
-    result = T(value);
-    print.in(function).dbg("Successfully %s %s, sd=%d, %s=%u.", isTcp ? "get" : "got", option.text, sd,
-                           option.valueText, value);
-    return ESocketOptionStatus_Success;
-}
 
 ESocketOptionStatus checkBuffer(const char* function, int sd, int optionName, int size)
 {
@@ -72,6 +21,39 @@ ESocketOptionStatus checkBuffer(const char* function, int sd, int optionName, in
 }
 
 } // namespace
+
+ESocketOptionStatus SocketOptionSetter::operator()(int sd, unsigned value) const
+{
+    if (!SocketOptions::isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    if (setsockopt(sd, option.level, option.name, &value, sizeof value) != 0) {
+        print.wrn("%s(): Failed to set %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
+                  option.valueText, value, errno, strerror(errno));
+        return ESocketOptionStatus_SetFailed;
+    }
+    print.in(function).dbg("Successfully set %s, sd=%d, %s=%u.", option.text, sd, option.valueText, value);
+    return ESocketOptionStatus_Success;
+}
+
+ESocketOptionStatus SocketOptionGetter::operator()(int sd, unsigned& value) const
+{
+    if (!SocketOptions::isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    const bool isTcp = option.level == IPPROTO_TCP;
+    socklen_t length = sizeof value;
+    if (getsockopt(sd, option.level, option.name, &value, &length) != 0) {
+        if (isTcp)
+            print.wrn("%s(): Failed to get %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
+                      option.valueText, value, errno, strerror(errno));
+        else
+            print.wrn("%s(): Failed to get %s, sd=%d, errno=%d (%s).", function, option.text, sd, errno,
+                      strerror(errno));
+        return ESocketOptionStatus_GetFailed;
+    }
+    print.in(function).dbg("Successfully %s %s, sd=%d, %s=%u.", isTcp ? "get" : "got", option.text, sd,
+                           option.valueText, value);
+    return ESocketOptionStatus_Success;
+}
 
 size_t mostConnections()
 {
@@ -196,101 +178,6 @@ ESocketOptionStatus SocketOptions::setBuffSizeMaxAllowed(int sd, int optionName,
             return status;
         }
     }
-}
-
-ESocketOptionStatus SocketOptions::setSendBuffSize(int sd, int size, bool force)
-{
-    return setBuffSize(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
-}
-
-ESocketOptionStatus SocketOptions::setSendBuffSizeMaxAllowed(int sd, int size, bool force)
-{
-    return setBuffSizeMaxAllowed(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
-}
-
-ESocketOptionStatus SocketOptions::getSendBuffSize(int sd, int& size, bool kernel)
-{
-    return getBuffSize(sd, size, SO_SNDBUF, kernel);
-}
-
-ESocketOptionStatus SocketOptions::setRecvBuffSize(int sd, int size, bool force)
-{
-    return setBuffSize(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
-}
-
-ESocketOptionStatus SocketOptions::setRecvBuffSizeMaxAllowed(int sd, int size, bool force)
-{
-    return setBuffSizeMaxAllowed(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
-}
-
-ESocketOptionStatus SocketOptions::getRecvBuffSize(int sd, int& size, bool kernel)
-{
-    return getBuffSize(sd, size, SO_RCVBUF, kernel);
-}
-
-ESocketOptionStatus SocketOptions::setKeepAlive(int sd, bool on)
-{
-    return set(__func__, keepAlive, sd, on);
-}
-
-ESocketOptionStatus SocketOptions::getKeepAlive(int sd, int& value)
-{
-    return get(__func__, keepAlive, sd, value);
-}
-
-ESocketOptionStatus SocketOptions::setAddrReuse(int sd, bool on)
-{
-    return set(__func__, addrReuse, sd, on);
-}
-
-ESocketOptionStatus SocketOptions::getAddrReuse(int sd, int& value)
-{
-    return get(__func__, addrReuse, sd, value);
-}
-
-ESocketOptionStatus TcpSocketOptions::setKeepCnt(int sd, unsigned count)
-{
-    return set(__func__, keepCnt, sd, count);
-}
-
-ESocketOptionStatus TcpSocketOptions::getKeepCnt(int sd, unsigned& count)
-{
-    return get(__func__, keepCnt, sd, count);
-}
-
-ESocketOptionStatus TcpSocketOptions::setKeepIdle(int sd, unsigned seconds)
-{
-    return set(__func__, keepIdle, sd, seconds);
-}
-
-ESocketOptionStatus TcpSocketOptions::getKeepIdle(int sd, unsigned& seconds)
-{
-    return get(__func__, keepIdle, sd, seconds);
-}
-
-ESocketOptionStatus TcpSocketOptions::setKeepIntvl(int sd, unsigned seconds)
-{
-    return set(__func__, keepIntvl, sd, seconds);
-}
-
-ESocketOptionStatus TcpSocketOptions::getKeepIntvl(int sd, unsigned& seconds)
-{
-    return get(__func__, keepIntvl, sd, seconds);
-}
-
-ESocketOptionStatus TcpSocketOptions::setSynCnt(int sd, unsigned count)
-{
-    return set(__func__, synCnt, sd, count);
-}
-
-ESocketOptionStatus TcpSocketOptions::setNoDelay(int sd, bool on)
-{
-    return set(__func__, noDelay, sd, on);
-}
-
-ESocketOptionStatus TcpSocketOptions::getNoDelay(int sd, bool& on)
-{
-    return get(__func__, noDelay, sd, on);
 }
 
 } // namespace AaSysComGw::Common

@@ -1,6 +1,9 @@
 // Socket options within the gateway's limits. Whatever fails is printed.
 #pragma once
 #include <cstddef>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 namespace AaSysComGw::Common {
 
@@ -18,26 +21,70 @@ enum ESocketOptionStatus {
     ESocketOptionStatus_OptionError = 5
 };
 
+// An option that is a number, with the names that prints give it and its value.
+struct SocketOption {
+    int level, name;
+    const char *text, *valueText;
+};
+struct SocketOptionSetter {
+    const char* function;
+    SocketOption option;
+    ESocketOptionStatus operator()(int sd, unsigned value) const;
+};
+struct SocketOptionGetter {
+    const char* function;
+    SocketOption option;
+    ESocketOptionStatus operator()(int sd, unsigned& value) const;
+    template <class T>
+    ESocketOptionStatus operator()(int sd, T& value) const
+    {
+        unsigned number = unsigned(value);
+        const ESocketOptionStatus status = (*this)(sd, number);
+        value = T(number);
+        return status;
+    }
+};
+
 struct SocketOptions {
     static constexpr int leastBuffSize = 65408; // the longest message
 
-    static ESocketOptionStatus setKeepAlive(int sd, bool on);
-    static ESocketOptionStatus getKeepAlive(int sd, int& value);
-    static ESocketOptionStatus setAddrReuse(int sd, bool on);
-    static ESocketOptionStatus getAddrReuse(int sd, int& value);
+    static constexpr SocketOption keepAlive{SOL_SOCKET, SO_KEEPALIVE, "keep alive", "value"};
+    static constexpr SocketOption addrReuse{SOL_SOCKET, SO_REUSEADDR, "address reuse value", "value"};
+    static constexpr SocketOptionSetter setKeepAlive{"setKeepAlive", keepAlive};
+    static constexpr SocketOptionGetter getKeepAlive{"getKeepAlive", keepAlive};
+    static constexpr SocketOptionSetter setAddrReuse{"setAddrReuse", addrReuse};
+    static constexpr SocketOptionGetter getAddrReuse{"getAddrReuse", addrReuse};
     static ESocketOptionStatus setNonBlocking(int sd);
 
     static ESocketOptionStatus setBuffSize(int sd, int optionName, int size);
-    static ESocketOptionStatus setSendBuffSize(int sd, int size, bool force);
-    static ESocketOptionStatus setRecvBuffSize(int sd, int size, bool force);
+    static ESocketOptionStatus setSendBuffSize(int sd, int size, bool force)
+    {
+        return setBuffSize(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
+    }
+    static ESocketOptionStatus setRecvBuffSize(int sd, int size, bool force)
+    {
+        return setBuffSize(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
+    }
     // The kernel tells twice of what was set.
     static ESocketOptionStatus getBuffSize(int sd, int& size, int optionName, bool kernel);
-    static ESocketOptionStatus getSendBuffSize(int sd, int& size, bool kernel);
-    static ESocketOptionStatus getRecvBuffSize(int sd, int& size, bool kernel);
+    static ESocketOptionStatus getSendBuffSize(int sd, int& size, bool kernel)
+    {
+        return getBuffSize(sd, size, SO_SNDBUF, kernel);
+    }
+    static ESocketOptionStatus getRecvBuffSize(int sd, int& size, bool kernel)
+    {
+        return getBuffSize(sd, size, SO_RCVBUF, kernel);
+    }
     // As much of size as the system takes; never less than the socket has.
     static ESocketOptionStatus setBuffSizeMaxAllowed(int sd, int optionName, int size);
-    static ESocketOptionStatus setSendBuffSizeMaxAllowed(int sd, int size, bool force);
-    static ESocketOptionStatus setRecvBuffSizeMaxAllowed(int sd, int size, bool force);
+    static ESocketOptionStatus setSendBuffSizeMaxAllowed(int sd, int size, bool force)
+    {
+        return setBuffSizeMaxAllowed(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
+    }
+    static ESocketOptionStatus setRecvBuffSizeMaxAllowed(int sd, int size, bool force)
+    {
+        return setBuffSizeMaxAllowed(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
+    }
 
     static bool isSocketValid(int sd);
     static bool isSizeValid(int size);
@@ -45,15 +92,20 @@ struct SocketOptions {
 };
 
 struct TcpSocketOptions {
-    static ESocketOptionStatus setKeepCnt(int sd, unsigned count);
-    static ESocketOptionStatus setKeepIdle(int sd, unsigned seconds);
-    static ESocketOptionStatus setKeepIntvl(int sd, unsigned seconds);
-    static ESocketOptionStatus setSynCnt(int sd, unsigned count);
-    static ESocketOptionStatus setNoDelay(int sd, bool on);
-    static ESocketOptionStatus getKeepCnt(int sd, unsigned& count);
-    static ESocketOptionStatus getKeepIdle(int sd, unsigned& seconds);
-    static ESocketOptionStatus getKeepIntvl(int sd, unsigned& seconds);
-    static ESocketOptionStatus getNoDelay(int sd, bool& on);
+    static constexpr SocketOption keepCnt{IPPROTO_TCP, TCP_KEEPCNT, "TCP_KEEPCNT", "count"};
+    static constexpr SocketOption keepIdle{IPPROTO_TCP, TCP_KEEPIDLE, "TCP_KEEPIDLE", "timeSec"};
+    static constexpr SocketOption keepIntvl{IPPROTO_TCP, TCP_KEEPINTVL, "TCP_KEEPINTVL", "timeSec"};
+    static constexpr SocketOption noDelay{IPPROTO_TCP, TCP_NODELAY, "TCP_NODELAY", "isSet"};
+    static constexpr SocketOptionSetter setKeepCnt{"setKeepCnt", keepCnt};
+    static constexpr SocketOptionSetter setKeepIdle{"setKeepIdle", keepIdle};
+    static constexpr SocketOptionSetter setKeepIntvl{"setKeepIntvl", keepIntvl};
+    static constexpr SocketOptionSetter setSynCnt{"setSynCnt",
+                                                  {IPPROTO_TCP, TCP_SYNCNT, "TCP_SYNCNT", "count"}};
+    static constexpr SocketOptionSetter setNoDelay{"setNoDelay", noDelay};
+    static constexpr SocketOptionGetter getKeepCnt{"getKeepCnt", keepCnt};
+    static constexpr SocketOptionGetter getKeepIdle{"getKeepIdle", keepIdle};
+    static constexpr SocketOptionGetter getKeepIntvl{"getKeepIntvl", keepIntvl};
+    static constexpr SocketOptionGetter getNoDelay{"getNoDelay", noDelay};
 };
 
 } // namespace AaSysComGw::Common
