@@ -5,11 +5,10 @@
 
 #include "AaSysComTypes.h"
 
-/* Between two gateways, and from a gateway's timers. */
+/* Between two gateways. */
 #define AASYSCOM_LMSGW_REQ_MSG 0x12ED
 #define AASYSCOM_LMSGW_RESP_MSG 0x12EE
 #define AASYSCOM_LMSGW_COMPACT_MSG 0x12EF
-#define AASYSCOM_LMSGW_TIMER_MSG 0x12F0
 
 /* Rerouting: while the R&D parameter "AaSysComLargeMsgRerouteEnable" is set, large messages for an address of
    this node go to another node. A request is the address (u32), that node's id (u16) and two spare bytes, in

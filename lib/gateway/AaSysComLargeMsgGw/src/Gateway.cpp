@@ -101,8 +101,6 @@ void CLargeMsgGW::handleMessage(AaMessage& message)
     switch (id) {
     case AASYSCOM_LMSGW_COMPACT_MSG:
         return handleInboundCompactMessage(message);
-    case AASYSCOM_LMSGW_TIMER_MSG:
-        return handleTimerMessage(message);
     case AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG:
         return reroutings_.handleAddRequest(message);
     case AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG:
@@ -226,17 +224,22 @@ void CLargeMsgGW::handleControl(const AaMessage& request)
     }
 }
 
-void CLargeMsgGW::handleTimerMessage(const AaMessage& message)
+u32 CLargeMsgGW::endOverdue()
 {
-    const auto tick = message.as<Tick>();
-    print.in(__func__).dbg("tclass=%d, nid=0x%04X, seqNo=%u", int(tick.direction), tick.nid, tick.seqNo);
-    Peer* peer = lookupPeer(TAaSysComNid(tick.nid));
-    if (!peer)
-        print.wrn("%s%s(): no peer for nid=0x%04X", prefix, __func__, tick.nid);
-    else if (tick.direction == Direction_Outbound && peer->out.timer.hasExpired(tick))
-        handleOutboundTimerMessage(*peer);
-    else if (tick.direction == Direction_Inbound && peer->in.timer.hasExpired(tick))
-        peer->inboundPeerOffline("handleInboundTimerMessage", "(): chunk timeout");
+    u64 next = never;
+    const u64 now = aaNow();
+    for (auto& [nid, peer] : peers_) {
+        if (peer.out.deadline <= now)
+            peer.outboundPeerOffline("handleOutboundTimerMessage",
+                                     peer.out.state == Out::HeaderSent  ? "(): header ack timeout"
+                                     : peer.out.state == Out::ChunkSent ? "(): chunk ack timeout"
+                                                                        : "(): sync timeout",
+                                     Drop::Timeout);
+        if (peer.in.deadline <= now)
+            peer.inboundPeerOffline("handleInboundTimerMessage", "(): chunk timeout");
+        next = std::min({next, peer.out.deadline, peer.in.deadline});
+    }
+    return next == never ? AASYSCOM_WAIT_FOREVER : u32((next - now) / 1000 + 1);
 }
 
 void CLargeMsgGW::handleShutdownNotification()

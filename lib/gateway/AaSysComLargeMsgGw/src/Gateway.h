@@ -28,6 +28,8 @@ public:
 
     void handleMessage(AaMessage& message);
     void handleShutdownNotification();
+    // Gives up what has waited too long. Returns the microseconds until the next time.
+    u32 endOverdue();
 
 private:
     // Gateway.cpp
@@ -36,7 +38,6 @@ private:
     Peer& peerOf(TAaSysComNid nid) { return peers_.try_emplace(nid, nid).first->second; }
     void handleLmsGwReqMsg(const AaMessage& request);
     void handleLmsGwRespMsg(const AaMessage& response);
-    void handleTimerMessage(const AaMessage& message);
     void handleControl(const AaMessage& request);
     Sync createSync(u32 challenge) const;
     static bool sanitySync(const AaMessage& message, const char* function);
@@ -54,7 +55,6 @@ private:
     void sendMessages(Peer& peer);
     bool sendHeader(Peer& peer);
     void sendChunk(Peer& peer);
-    static void handleOutboundTimerMessage(Peer& peer);
 
     // Inbound.cpp
     void handleSync(const AaMessage& request);

@@ -51,7 +51,7 @@ bool absorbChunk(Peer& peer, std::span<const u8> bytes)
     peer.in.received += u32(bytes.size());
     if (peer.in.received < peer.in.message.size())
         return false;
-    peer.in.timer.stop();
+    peer.in.deadline = never;
     deliverMessage(std::move(peer.in.message), peer.in.carried);
     return true;
 }
@@ -176,9 +176,7 @@ void CLargeMsgGW::handleMessageHeader(const AaMessage& request)
     }
     if (size < total) {
         logMessage(Dbg, request, "%s%s(): new multichunk message", prefix, __func__);
-        if (!peer->in.timer.start(config_.chunkTimeout))
-            return logMessage(Err, request, "%s%s(): failed to create timer, message dropped", prefix,
-                              __func__);
+        peer->in.deadline = deadlineIn(config_.chunkTimeout);
         peer->sendResponse(Action_Header, Code::Accepted);
         logMessage(Dbg, request, "%s%s(): new message header accepted", prefix, __func__);
         peer->change(In::HeaderAcked, __func__);
@@ -223,7 +221,7 @@ void CLargeMsgGW::handleMessageChunk(const AaMessage& request)
                        Code::Accepted); // first: the next chunk travels while this one is copied
     if (absorbChunk(*peer, request.bytes().subspan(sizeof(ChunkRequest), size)))
         return peer->change(In::SyncAcked, __func__);
-    peer->in.timer.start(config_.chunkTimeout); // it runs already, so this cannot fail
+    peer->in.deadline = deadlineIn(config_.chunkTimeout);
     logMessage(Dbg, request, "%s%s(): waiting for next chunk", prefix, __func__);
 }
 

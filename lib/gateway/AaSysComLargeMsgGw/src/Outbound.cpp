@@ -66,9 +66,8 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
             aaCodeSysComInvalid,
             "%s%s(): failed to create sync message, message dropped msgId=0x%04X rcv=0x%08X", prefix,
             __func__, waits ? peer.out.queue.front().id() : 0, waits ? peer.out.queue.front().receiver() : 0);
-    } else if (!peer.out.timer.start(config_.responseTimeout)) {
-        print.err("%s%s(): failed to create sync timer, message dropped", prefix, __func__);
     } else {
+        peer.out.deadline = deadlineIn(config_.responseTimeout);
         // The peer takes a second synchronisation for our restart, and begins anew itself.
         peer.in.expectsSync |= std::exchange(peer.out.wasSynchronised, true);
         peer.change(Out::SyncSent, __func__);
@@ -149,7 +148,7 @@ void CLargeMsgGW::sendMessages(Peer& peer)
         else
             return;
     }
-    peer.out.timer.stop();
+    peer.out.deadline = never;
     peer.change(Out::SyncAcked, __func__, "no chunk pending");
 }
 
@@ -173,9 +172,8 @@ bool CLargeMsgGW::sendHeader(Peer& peer)
                                  Drop::NotSynchronised);
     } else if (size == total) {
         return true;
-    } else if (!peer.out.timer.start(config_.responseTimeout)) {
-        peer.outboundPeerOffline(function, "(): failed to create ack timer", Drop::NotSynchronised);
     } else {
+        peer.out.deadline = deadlineIn(config_.responseTimeout);
         peer.change(Out::HeaderSent, function, "chunk pending");
     }
     return false;
@@ -185,9 +183,7 @@ void CLargeMsgGW::sendChunk(Peer& peer)
 {
     const AaMessage& message = peer.out.queue.front();
     const u32 offset = peer.out.sent, size = std::min(message.size() - offset, config_.largestChunk());
-    if (!peer.out.timer.start(config_.responseTimeout))
-        return peer.outboundPeerOffline(__func__, "(): failed to create header ack timer",
-                                        Drop::NotSynchronised);
+    peer.out.deadline = deadlineIn(config_.responseTimeout);
     const ChunkRequest request{{Action_Chunk, 0, {wantsAck}}, {offset, size}};
     if (!peer.sendRequest(request, request.chunk)) {
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "%s%s%s: failed to create chunk message to peer 0x%08X",
@@ -223,14 +219,6 @@ void CLargeMsgGW::handleMessageDataAck(const AaMessage& response)
     }
     peer->takeFirst();
     sendMessages(*peer);
-}
-
-void CLargeMsgGW::handleOutboundTimerMessage(Peer& peer)
-{
-    const char* reason = peer.out.state == Out::HeaderSent  ? "(): header ack timeout"
-                         : peer.out.state == Out::ChunkSent ? "(): chunk ack timeout"
-                                                            : "(): sync timeout";
-    peer.outboundPeerOffline(__func__, reason, Drop::Timeout);
 }
 
 } // namespace AaLargeMsgGw

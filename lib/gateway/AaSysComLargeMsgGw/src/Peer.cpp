@@ -45,12 +45,6 @@ bool isInline(const AaMessage& message)
            AaSysComLargeLocation_Inline;
 }
 
-Peer::SLargeMsgPeerInfo(TAaSysComNid nid)
-    : address(gatewayOf(nid)), out{.timer{Direction_Outbound, nid}}, in{.timer{Direction_Inbound, nid}}
-{
-    print.in(__func__).dbg("new peer item nid=0x%04X peer=%p", nid, static_cast<void*>(this));
-}
-
 void Peer::change(Out state, const char* function, const char* reason)
 {
     changeStatus(*this, "outbound", out.state, state, function, reason);
@@ -70,7 +64,7 @@ AaMessage Peer::takeFirst()
 
 void Peer::outboundPeerOffline(const char* function, const char* reason, Drop major)
 {
-    out.timer.stop();
+    out.deadline = never;
     for (const AaMessage& message : out.queue) {
         if (aaSysComShouldLogLoss(message.get()))
             logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);
@@ -83,7 +77,7 @@ void Peer::outboundPeerOffline(const char* function, const char* reason, Drop ma
 
 void Peer::inboundPeerOffline(const char* function, const char* reason)
 {
-    in.timer.stop();
+    in.deadline = never;
     if (in.message)
         logMessageHeader(
             Wrn, &in.carried, in.message.size(),

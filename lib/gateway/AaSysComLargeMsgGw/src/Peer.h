@@ -1,9 +1,9 @@
 // What the gateway keeps about another node's gateway. The two directions are independent conversations.
 #pragma once
+#include "AaClock.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaSysComLarge.h"
 #include "Print.h"
-#include "Timer.h"
 #include <list>
 
 namespace AaLargeMsgGw {
@@ -16,8 +16,14 @@ const char* nameOf(Out state);
 const char* nameOf(In state);
 bool isInline(const AaMessage& message);
 
+constexpr u64 never = UINT64_MAX;
+inline u64 deadlineIn(u32 microseconds)
+{
+    return aaNow() + microseconds * (aaMillisecond / 1000);
+}
+
 struct SLargeMsgPeerInfo {
-    explicit SLargeMsgPeerInfo(TAaSysComNid nid);
+    explicit SLargeMsgPeerInfo(TAaSysComNid nid) : address(gatewayOf(nid)) {}
 
     void change(Out state, const char* function, const char* reason = "");
     void change(In state, const char* function, const char* reason = "");
@@ -56,7 +62,7 @@ struct SLargeMsgPeerInfo {
         u32 sent = 0;               // bytes of the first
         u32 challenge = 0;
         bool wasSynchronised = false;
-        Timer timer;
+        u64 deadline = never; // of the awaited answer
     } out;
     struct {
         In state = In::Offline;
@@ -66,7 +72,7 @@ struct SLargeMsgPeerInfo {
         u32 received = 0;
         // We have given the peer a reason to synchronise, so its next sync request tells of no restart.
         bool expectsSync = false;
-        Timer timer;
+        u64 deadline = never; // of the next chunk
     } in;
 };
 using Peer = SLargeMsgPeerInfo;

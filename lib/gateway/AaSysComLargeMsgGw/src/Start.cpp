@@ -33,7 +33,8 @@ u32 aaSysComLargeMsgGw(void*)
             print.inf("%s%s(): received CE shutdown notification", prefix, "handleMessage");
             server.stop();
         });
-        server.run();
+        while (server.serve(gateway.endOverdue())) {
+        }
         gateway.handleShutdownNotification();
     }
     print.inf("%s(): exiting thread", __func__);
