@@ -20,7 +20,7 @@ void recordDrop(const void* header);
 
 class OutgoingQueue {
 public:
-    explicit OutgoingQueue(u32 lifeTimeMs) : lifeTimeMs_(lifeTimeMs) {}
+    OutgoingQueue(u32 lifeTimeMs) : lifeTimeMs_(lifeTimeMs) {}
 
     u32 getLifeTime() const { return lifeTimeMs_; }
     bool noMessagesToSend() const { return messages_.empty(); }

@@ -5,26 +5,11 @@ namespace AaSysComGw::Sctp {
 
 namespace {
 
-// For what no event tells of: room in the pool, or in the kernel's memory.
-constexpr u64 retryDelay = 4 * aaMillisecond;
-// Expired messages go in batches. None is sent meanwhile.
-constexpr u64 expirySlack = 50 * aaMillisecond;
-
 u32 eventsFor(const PeerData& peer)
 {
     if (!peer.association || peer.waitsForPool) // an error would wake us without end
         return 0;
     return peer.queue.noMessagesToSend() || peer.sendError ? EPOLLIN : EPOLLIN | EPOLLOUT;
-}
-
-u64 nextTimerOf(const PeerData& peer)
-{
-    u64 due = peer.connectAt;
-    if (const auto expiry = peer.queue.nextExpiry())
-        due = std::min(due, *expiry + expirySlack);
-    if (peer.waitsForPool || peer.sendError)
-        due = std::min(due, aaNow() + retryDelay);
-    return due;
 }
 
 } // namespace
@@ -91,26 +76,10 @@ void ControlThreadChild::handleSocketEvent(u32 events, const Peer& peer)
     awaitNext(peer);
 }
 
-int ControlThreadChild::finishRound()
+void ControlThreadChild::handleTimer(const Peer& peer)
 {
-    if (dueAt_ == never) [[likely]]
-        return -1;
     const u64 now = aaNow();
-    if (dueAt_ <= now) {
-        dueAt_ = never;
-        for (const Peer& peer : std::vector(peers_.begin(), peers_.end()))
-            handleTimer(peer, now);
-    }
-    if (dueAt_ == never)
-        return -1;
-    return int(std::min<u64>((std::max(dueAt_, now) - now) / aaMillisecond + 1, INT32_MAX));
-}
-
-void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
-{
-    const auto expiry = peer->queue.nextExpiry();
-    const bool isTold =
-        expiry && *expiry + expirySlack <= now && controlMessageQueue(*peer, config.msgLifeTime, now);
+    const bool isTold = controlMessageQueue(*peer, config.msgLifeTime, now);
     if (peer->association || !peer->queue.noMessagesToSend()) {
         if (peer->connectAt <= now)
             reconnect(*peer);
@@ -131,7 +100,7 @@ void ControlThreadChild::awaitNext(const Peer& peer)
         processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
     if (peer->association || !peer->queue.noMessagesToSend()) [[likely]] {
         peers_.insert(peer);
-        dueAt_ = std::min(dueAt_, nextTimerOf(*peer));
+        setTimer(peer);
         return;
     }
     peer->connectAt = never;

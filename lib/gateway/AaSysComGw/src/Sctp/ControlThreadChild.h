@@ -1,7 +1,6 @@
 // An EU "syscom_sctp_N": it connects to its peers, and reads, writes and closes their associations, without a
 // lock. It never waits for another thread, and sleeps without a time-out while no message waits.
 #pragma once
-#include "Common/EventThread.h"
 #include "Common/LinkNotification.h"
 #include "Config.h"
 #include "Peer.h"
@@ -33,7 +32,7 @@ struct ChildControlThreadLabel {
 };
 
 class ControlThreadChild final : public ChildControlThreadLabel,
-                                 public Common::EventThread<PeerData, ChildOrder> {
+                                 public Common::PeerThread<PeerData, ChildOrder> {
 public:
     ControlThreadChild(u32 id, Receiver& receiver, Common::LinkNotification::SubscribersQueue& subscribers,
                        const ThreadConfig& config)
@@ -41,7 +40,7 @@ public:
     {
     }
 
-    using EventThread::post; // for any thread
+    using PeerThread::post; // for any thread
     const ThreadConfig config;
 
 private:
@@ -52,8 +51,7 @@ private:
     void process(RemoveChildSocket& order);
     void process(CleanIpcQueue& order);
     void handleSocketEvent(u32 events, const Peer& peer) override;
-    int finishRound() override;
-    void handleTimer(const Peer& peer, u64 now);
+    void handleTimer(const Peer& peer) override;
     void awaitNext(const Peer& peer);
     bool modifySdEvents(const Peer& peer, u32 events);
 
@@ -75,7 +73,6 @@ private:
     Receiver& receiver_;
     Common::LinkNotification::SubscribersQueue& subscribers_;
     std::set<Peer> peers_; // that have an association or waiting messages
-    u64 dueAt_ = never;    // of the first of their timers, or earlier
     std::vector<u8> staticBuffer_ = std::vector<u8>(config.rxBufferSize);
 };
 

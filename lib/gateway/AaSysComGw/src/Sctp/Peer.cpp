@@ -63,7 +63,7 @@ void ParentSocket::forget(const sockaddr_storage& remote)
 
 PeerData::PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage& remote,
                    ControlThreadChild& child)
-    : parent(std::move(parent)), remote(remote), child(child), queue(child.config.msgLifeTime)
+    : PeerState{child.config.msgLifeTime}, parent(std::move(parent)), remote(remote), child(child)
 {
     ++child.assignedPeers;
 }

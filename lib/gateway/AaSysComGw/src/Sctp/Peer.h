@@ -6,7 +6,7 @@
 // under a connect.
 #pragma once
 #include "AaDescriptor.h"
-#include "Common/OutgoingQueue.h"
+#include "Common/PeerThread.h"
 #include "Records.h"
 #include <future>
 #include <map>
@@ -19,7 +19,7 @@ struct PeerData;
 using Peer = std::shared_ptr<PeerData>;
 using Children = std::vector<std::unique_ptr<ControlThreadChild>>;
 
-constexpr u64 never = UINT64_MAX;
+using Common::never;
 
 // For any thread. Its lock is taken last.
 class ParentSocket : public std::enable_shared_from_this<ParentSocket> {
@@ -50,7 +50,7 @@ private:
     std::set<Common::Endpoint> away_;
 };
 
-struct PeerData {
+struct PeerData : Common::PeerState {
     PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage& remote, ControlThreadChild& child);
     ~PeerData();
 
@@ -60,12 +60,8 @@ struct PeerData {
 
     // The rest belongs to that thread.
     AaDescriptor association; // peeled off the parent socket
-    Common::OutgoingQueue queue;
     PartialMsg partial;
-    u32 events = 0; // for which the association is watched
-    u64 connectAt = never;
-    int connectError = 0, sendError = 0; // of the last try
-    bool waitsForPool = false;
+    int connectError = 0; // of the last try
 };
 
 } // namespace AaSysComGw::Sctp

@@ -113,8 +113,6 @@ EAaSysComGwStatus Communication::removeConnection(int uniqueId)
 
 EAaSysComGwStatus Communication::removeAllConnections()
 {
-    if (!control_)
-        return EAaSysComGwStatus_Ok;
     tcpPrint.in(__func__).dbg("CONTROL ControlAction_RemAll");
     control_->subscribers.ofRoutes.removeAll();
     while (!sockets_.empty())
@@ -169,9 +167,9 @@ bool Communication::makeClient(int uniqueId, const sockaddr_storage& remote, con
     }
     if (!Utils::updateSupervision(socket->unused.get(), parameters.supervision))
         return false;
-    socket->client =
-        std::make_shared<PeerData>(uniqueId, uniqueId, remote, parameters, control_->getNextExecutor(),
-                                   std::weak_ptr<Listener>(), std::move(socket->unused), socket->local);
+    socket->client = std::make_shared<PeerData>(
+        Common::PeerState{PeerData::lifeTimeMs}, uniqueId, uniqueId, remote, parameters,
+        control_->getNextExecutor(), std::weak_ptr<Listener>(), std::move(socket->unused), socket->local);
     socket->client->isPostponed = Settings::postponesConnection();
     socket->client->executor.adopt(socket->client);
     return true;

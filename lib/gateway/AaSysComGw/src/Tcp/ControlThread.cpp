@@ -81,9 +81,9 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
         // A peer that closes and connects again at once must not meet its own old connection.
         if (const Peer rival = listener->getRival(remote))
             rival->executor.catchUp(rival).wait_for(patience);
-        status = listener->admit(std::make_shared<PeerData>(Common::UniqueId::getInstance().getId(),
-                                                            listener->uniqueId, remote, *parameters,
-                                                            getNextExecutor(), listener, std::move(socket)));
+        status = listener->admit(std::make_shared<PeerData>(
+            Common::PeerState{PeerData::lifeTimeMs}, Common::UniqueId::getInstance().getId(),
+            listener->uniqueId, remote, *parameters, getNextExecutor(), listener, std::move(socket)));
     }
     if (status == EAaSysComGwRouteStatus_SetupFailed)
         tcpPrint.in(__func__, &remote)

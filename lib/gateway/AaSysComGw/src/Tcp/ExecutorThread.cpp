@@ -4,11 +4,6 @@ namespace AaSysComGw::Tcp {
 
 namespace {
 
-// For what no event tells of: room in the pool, or in the kernel's memory.
-constexpr u64 retryDelay = 4 * aaMillisecond;
-// Outdated messages go in batches. None is sent meanwhile.
-constexpr u64 expirySlack = 50 * aaMillisecond;
-
 u32 eventsFor(const PeerData& peer)
 {
     if (peer.status == PeerStatus_Connecting)
@@ -16,16 +11,6 @@ u32 eventsFor(const PeerData& peer)
     if (peer.status != PeerStatus_Connected || peer.waitsForPool) // a hang-up would wake us without end
         return 0;
     return peer.isBlocked && !peer.sendError ? EPOLLIN | EPOLLOUT : EPOLLIN;
-}
-
-u64 nextTimerOf(const PeerData& peer)
-{
-    u64 due = std::min(peer.connectAt, peer.lookAt);
-    if (const auto expiry = peer.queue.nextExpiry())
-        due = std::min(due, *expiry + expirySlack);
-    if (peer.waitsForPool || peer.sendError)
-        due = std::min(due, aaNow() + retryDelay);
-    return due;
 }
 
 void printNotWatched(const PeerData& peer)
@@ -129,20 +114,11 @@ int ExecutorThread::finishRound()
         awaitNext(peer);
     }
     toSend_.clear();
-    if (timers_.empty())
-        return -1;
-    const u64 now = aaNow();
-    while (!timers_.empty() && timers_.begin()->first <= now) {
-        const auto timer = timers_.extract(timers_.begin());
-        if (const Peer peer = timer.mapped().lock(); peer && peer->dueAt == timer.key())
-            handleTimer(peer);
-    }
-    return timers_.empty() ? -1 : int((timers_.begin()->first - now) / aaMillisecond + 1);
+    return PeerThread::finishRound();
 }
 
 void ExecutorThread::handleTimer(const Peer& peer)
 {
-    peer->dueAt = never;
     controlTtl(*peer);
     if (peer->connectAt <= aaNow())
         handleConnect(peer);
@@ -162,8 +138,7 @@ void ExecutorThread::awaitNext(const Peer& peer)
         printNotWatched(*peer);
         handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);
     }
-    if (const u64 due = nextTimerOf(*peer); due < peer->dueAt)
-        timers_.emplace(peer->dueAt = due, peer);
+    setTimer(peer);
 }
 
 bool ExecutorThread::setUpEvents(const Peer& peer, u32 events)

@@ -2,14 +2,13 @@
 // closes it without a lock. What the gateway posted while it was busy leaves in one system call, and one read
 // brings many messages: the higher the load, the less a message costs. It never waits for another thread.
 #pragma once
-#include "Common/EventThread.h"
 #include "PeerData.h"
 #include "Print.h"
 #include "Transport/Transport.h"
 
 namespace AaSysComGw::Tcp {
 
-using Common::EventThread, Common::patience;
+using Common::patience;
 
 enum ExecutorAction {
     ExecutorAction_Connect,
@@ -26,7 +25,7 @@ struct ExecutorControlMsg {
     std::optional<std::promise<void>> done;
 };
 
-class ExecutorThread final : public EventThread<PeerData, ExecutorControlMsg> {
+class ExecutorThread final : public Common::PeerThread<PeerData, ExecutorControlMsg> {
 public:
     ExecutorThread(Receiver& receiver, Subscribers& subscribers)
         : receiver_(receiver), subscribers_(subscribers)
@@ -46,7 +45,7 @@ private:
     void obey(ExecutorControlMsg& order) override;
     void handleSocketEvent(u32 events, const Peer& peer) override;
     int finishRound() override;
-    void handleTimer(const Peer& peer);
+    void handleTimer(const Peer& peer) override;
     void awaitNext(const Peer& peer);
     bool setUpEvents(const Peer& peer, u32 events);
 
@@ -70,7 +69,6 @@ private:
     Receiver& receiver_;
     Subscribers& subscribers_;
     std::vector<Peer> toSend_; // whose queues were empty before this round
-    std::multimap<u64, std::weak_ptr<PeerData>> timers_;
 };
 
 } // namespace AaSysComGw::Tcp

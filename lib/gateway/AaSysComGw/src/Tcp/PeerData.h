@@ -2,7 +2,7 @@
 #pragma once
 #include "AaTcpSilence.h"
 #include "Common/LinkNotification.h"
-#include "Common/OutgoingQueue.h"
+#include "Common/PeerThread.h"
 #include "ReceiveBuffer.h"
 #include "SentMessages.h"
 
@@ -18,9 +18,9 @@ enum PeerStatus {
     PeerStatus_Closed = 4
 };
 
-constexpr u64 never = UINT64_MAX;
+using Common::never;
 
-struct PeerData {
+struct PeerData : Common::PeerState {
     static constexpr u32 lifeTimeMs = 500; // of a queued message; no tag changes it
 
     bool isTypeClient() const { return parameters.route.routeType == EAaSysComGwTcpType_Client; }
@@ -38,21 +38,14 @@ struct PeerData {
     sockaddr_storage local{}; // of a client
     PeerStatus status = PeerStatus_NotConnected;
     ReceiveBuffer received{parameters.route};
-    Common::OutgoingQueue queue{lifeTimeMs};
     SentMessages sent;
 
-    u32 events = 0;            // that the socket is watched for
-    bool isPostponed = false;  // connects with its first message
-    bool isRetrying = false;   // the last attempt to connect failed, and that was printed
-    bool isBlocked = false;    // the socket took no more
-    bool waitsForPool = false; // and is not watched meanwhile
-    int sendError = 0;         // of the last try
-    bool wasBroken = false;    // a send took the socket's error, so its end will look orderly
+    bool isPostponed = false; // connects with its first message
+    bool isRetrying = false;  // the last attempt to connect failed, and that was printed
+    bool isBlocked = false;   // the socket took no more
+    bool wasBroken = false;   // a send took the socket's error, so its end will look orderly
     AaTcpSilence silence;
     u64 askedUntil = 0; // whether it is there; 0: it is not asked
-    u64 connectAt = never;
-    u64 lookAt = never; // whether it still answers
-    u64 dueAt = never;  // of its earliest timer
 };
 
 using Peer = std::shared_ptr<PeerData>;
