@@ -75,8 +75,7 @@ EAaSysComGwStatus Communication::removeConnection(int sd)
 
 EAaSysComGwStatus Communication::removeAllConnections()
 {
-    if (parent_)
-        parent_->subscribers.removeAll();
+    parent_->subscribers.removeAll();
     while (!sockets_.empty())
         removeConnection(sockets_.begin()->first);
     return EAaSysComGwStatus_Ok;

@@ -45,7 +45,7 @@ class CNMapGwAbstractTransport {
 public:
     virtual ~CNMapGwAbstractTransport() = default;
 
-    // Its threads, which start with the first route.
+    // Its threads, which start with the first route. Until then, only terminate is called.
     virtual bool startControlProcess() = 0;
     virtual bool isCtrlProcessRunning() const = 0;
     // When SysCom stops in a process that goes on, after removeAllConnections. On return its threads hold no

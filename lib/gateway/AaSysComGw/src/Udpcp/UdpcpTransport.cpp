@@ -61,13 +61,6 @@ void CNMapGwUDPCPCommunication::terminate()
     std::exchange(task_, nullptr)->terminate().wait();
 }
 
-bool CNMapGwUDPCPCommunication::runs(const char* function) const
-{
-    if (!task_)
-        print.wrn("%s(): Control process is not running!", function);
-    return isCtrlProcessRunning();
-}
-
 int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
 {
     constexpr std::chrono::seconds patience{2}; // more than a thread that cannot start takes to fail
@@ -92,8 +85,6 @@ int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsg
 
 EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
 {
-    if (!runs(__func__))
-        return EAaSysComGwStatus_TransportError;
     if (!task_->removeSocket(connectionId)) {
         print.in(__func__).dbg(
             "Transport releasing failed, UDPCP_removeListeningSocket() returned invalid status");
@@ -107,10 +98,6 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
 // Nobody will ask a second time, so the task closes the sockets, however late.
 EAaSysComGwStatus CNMapGwUDPCPCommunication::removeAllConnections()
 {
-    if (!task_) {
-        print.in(__func__).dbg("UDPCP task is not running. Returning...");
-        return EAaSysComGwStatus_Ok;
-    }
     task_->changeSubscribers({UDPCP_LinkEvents_UnsubscribeAll});
     bool all = true;
     for (auto& [number, socket] : std::exchange(sockets_, {}))
@@ -121,8 +108,6 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::removeAllConnections()
 EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                                       std::span<const u8> data)
 {
-    if (!runs(__func__))
-        return EAaSysComGwStatus_TransportError;
     const u16 flags = Udpcp::Flag::data | (AaSysComMsgGetMtm(message.get()) ? Udpcp::Flag::noAck : 0);
     CNMapGwStatistics::instance().increment(EAaSysComGwCount::SentUdpcp);
     task_->send({{route.connectionId, route.remoteIp, flags, data},
@@ -133,19 +118,17 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntr
 bool CNMapGwUDPCPCommunication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route,
                                                        TAaSysComSicad subscriber)
 {
-    if (task_)
-        task_->changeSubscribers(
-            {UDPCP_LinkEvents_Subscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
-    return runs(__func__);
+    task_->changeSubscribers(
+        {UDPCP_LinkEvents_Subscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
+    return true;
 }
 
 bool CNMapGwUDPCPCommunication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route,
                                                           TAaSysComSicad subscriber)
 {
-    if (task_)
-        task_->changeSubscribers(
-            {UDPCP_LinkEvents_Unsubscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
-    return runs(__func__);
+    task_->changeSubscribers(
+        {UDPCP_LinkEvents_Unsubscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
+    return true;
 }
 
 } // namespace AaSysComGw

@@ -30,8 +30,6 @@ public:
     bool unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber) override;
 
 private:
-    bool runs(const char* function) const;
-
     const std::shared_ptr<Udpcp::Client> client_;
     std::shared_ptr<Udpcp::Task> task_;
     std::map<int, AaDescriptor> sockets_;
