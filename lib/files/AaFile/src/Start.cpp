@@ -105,5 +105,5 @@ void AaFileCeShutdown(void)
     print.inf("Uninitializing AaFile (CE-level)...");
     if (aaFileVolumes[EAaFileVolume_Ram].operations->ceUninit() == 0)
         aaFileVolumes[EAaFileVolume_Rom].operations->ceUninit();
-    CleanUpShm("AAFILE_TURNS");
+    CleanUpShm("AAFILE_WRITERS");
 }
