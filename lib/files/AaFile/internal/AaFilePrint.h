@@ -1,12 +1,12 @@
 // Prints of the file service, in all of its folders.
 #pragma once
 #include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
+#include "AaResultPrint.h"
 #include "AaFile.h"
 #include <cerrno>
 #include <cstring>
 
-constexpr AaFeaturePrint print{aaRadKey("AaFile")};
+constexpr AaResultPrint print{{aaRadKey("AaFile")}};
 
 constexpr const char* outcome(bool good)
 {
@@ -48,14 +48,4 @@ inline i32 conclude(const char* function, bool good)
     traceCallstack(function);
     print.dbg("%s() [EXIT]: %s", function, outcome(good));
     return good ? 0 : -1;
-}
-
-// An error print that is false, for "return good || refuse(...)".
-AA_PRINTF(1, 2) inline bool refuse(const char* format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    AaSysLogVPrintE(Err, print.featureId, format, arguments);
-    va_end(arguments);
-    return false;
 }

@@ -47,10 +47,8 @@ EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* pat
     if (!canAnswer(__func__, array, count))
         return EAaFileRet_Error;
     AaFilePlace place;
-    if (const EAaFileRet result = aaFileCheckPath(__func__, path, place)) {
-        print.err("%s(): Provided path \"%s\" is invalid!", __func__, shown(path));
-        return result;
-    }
+    if (const EAaFileRet result = aaFileCheckPath(__func__, path, place))
+        return print.fail(result, "%s(): Provided path \"%s\" is invalid!", __func__, shown(path));
     print.dbg("%s() [ENTRY]: path = \"%s\", recursive = %s", __func__, path, truth(recursive));
     const EAaFileRet result = listDir(array, count, place, recursive, true);
     traceCallstack(__func__);
@@ -110,14 +108,10 @@ EAaFileRet AaFileRemove(const char* path)
 EAaFileRet AaFileRename(const char* source, const char* destination)
 {
     AaFilePlace from, to;
-    if (const EAaFileRet result = aaFileCheckPathPortable(__func__, source, from)) {
-        print.err("%s(): Provided srcPath \"%s\" is invalid!", __func__, shown(source));
-        return result;
-    }
-    if (const EAaFileRet result = aaFileCheckPathPortable(__func__, destination, to)) {
-        print.err("%s(): Provided destPath \"%s\" is invalid!", __func__, shown(destination));
-        return result;
-    }
+    if (const EAaFileRet result = aaFileCheckPathPortable(__func__, source, from))
+        return print.fail(result, "%s(): Provided srcPath \"%s\" is invalid!", __func__, shown(source));
+    if (const EAaFileRet result = aaFileCheckPathPortable(__func__, destination, to))
+        return print.fail(result, "%s(): Provided destPath \"%s\" is invalid!", __func__, shown(destination));
     print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\"", __func__, source, destination);
     EAaFileRet result = EAaFileRet_CrossVolume;
     if (from.volume == to.volume)

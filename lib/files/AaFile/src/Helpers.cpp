@@ -8,17 +8,14 @@ bool aaFileIsFiletype(const char* path, AaFileType type)
 {
     static constexpr mode_t modes[] = {S_IFREG, S_IFDIR, S_IFCHR, S_IFBLK, S_IFIFO, S_IFLNK, S_IFSOCK};
     const AaFileText native(AaFileGetAbsPath(path));
-    if (!native) {
-        print.err("%s(): AaFileGetAbsPath() failed for path=\"%s\", longPath=GLO_NULL", __func__,
-                  shown(path));
-        return false;
-    }
+    if (!native)
+        return print.fail(false, "%s(): AaFileGetAbsPath() failed for path=\"%s\", longPath=GLO_NULL",
+                          __func__, shown(path));
     struct stat status;
     if (lstat(native.get(), &status)) {
         const int error = errno;
-        print.err("%s(): lstat failed on file=\"%s\", (errno=%d, %s)", __func__, native.get(), error,
-                  strerror(error));
-        return false;
+        return print.fail(false, "%s(): lstat failed on file=\"%s\", (errno=%d, %s)", __func__, native.get(),
+                          error, strerror(error));
     }
     const bool result = (status.st_mode & S_IFMT) == modes[size_t(type)];
     print.dbg("%s(): For _type=%u of \"%s\" retVal=%u", __func__, u32(type), path, result);
@@ -40,10 +37,9 @@ i64 aaFileGetDirSize(const char* path)
 
 EAaFileRet aaFileConvertStat(const struct stat* native, SAaFileStat* stat)
 {
-    if (!native || !stat) {
-        print.err("%s(): NULL pointer to %s!", __func__, native ? "abstractStat" : "posixStat");
-        return EAaFileRet_InvalidParameter;
-    }
+    if (!native || !stat)
+        return print.fail(EAaFileRet_InvalidParameter, "%s(): NULL pointer to %s!", __func__,
+                          native ? "abstractStat" : "posixStat");
     *stat = {.mode = native->st_mode,
              .links = u32(native->st_nlink),
              .uid = native->st_uid,

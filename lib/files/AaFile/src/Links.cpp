@@ -12,48 +12,36 @@ static AaFileText absolute(const char* path)
 
 static int createLink(const char* function, const char* target, const char* link)
 {
-    if (!aaFileCheckPortableName(link)) {
-        print.err("%s(): Link path %s is not portable!", function, link);
-        return -1;
-    }
+    if (!aaFileCheckPortableName(link))
+        return print.fail(-1, "%s(): Link path %s is not portable!", function, link);
     const AaFileText native = absolute(link);
-    if (!native) {
-        print.err("%s(): Could not derive absolute Linux path for symbolic link %s!", function, link);
-        return -1;
-    }
+    if (!native)
+        return print.fail(-1, "%s(): Could not derive absolute Linux path for symbolic link %s!", function,
+                          link);
     if (symlink(target, native.get()) == 0)
         return 0;
     const int error = errno;
-    print.err("%s(): Failed to create symbolic link %s! Reason: %s (errno %d)", function, native.get(),
-              strerror(error), error);
-    return -1;
+    return print.fail(-1, "%s(): Failed to create symbolic link %s! Reason: %s (errno %d)", function,
+                      native.get(), strerror(error), error);
 }
 
 static int createLinkToVolumePath(const char* function, const char* target, const char* link)
 {
-    if (!aaFileCheckPortableName(target)) {
-        print.err("%s(): Target path %s is not portable!", function, target);
-        return -1;
-    }
+    if (!aaFileCheckPortableName(target))
+        return print.fail(-1, "%s(): Target path %s is not portable!", function, target);
     const AaFileText native = absolute(target);
-    if (!native) {
-        print.err("%s(): Could not derive absolute Linux path for target %s!", function, target);
-        return -1;
-    }
+    if (!native)
+        return print.fail(-1, "%s(): Could not derive absolute Linux path for target %s!", function, target);
     return createLink(function, native.get(), link);
 }
 
 static int create(const char* function, const char* target, const char* link,
                   int (*run)(const char*, const char*, const char*))
 {
-    if (isEmpty(target)) {
-        print.err("%s(): Given target file path is NULL or empty!", function);
-        return -1;
-    }
-    if (isEmpty(link)) {
-        print.err("%s(): Given symbolic link path is NULL or empty!", function);
-        return -1;
-    }
+    if (isEmpty(target))
+        return print.fail(-1, "%s(): Given target file path is NULL or empty!", function);
+    if (isEmpty(link))
+        return print.fail(-1, "%s(): Given symbolic link path is NULL or empty!", function);
     print.dbg("%s(): [ENTRY]: targetPath = \"%s\", linkPath = \"%s\"", function, target, link);
     const int result = run(function, target, link);
     traceCallstack(function);
@@ -73,25 +61,19 @@ int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link)
 
 static bool isLink(const char* function, const char* path)
 {
-    if (!aaFileCheckPortableName(path)) {
-        print.err("%s(): Given symbolic link path %s is not portable!", function, path);
-        return false;
-    }
+    if (!aaFileCheckPortableName(path))
+        return print.fail(false, "%s(): Given symbolic link path %s is not portable!", function, path);
     const AaFileText native = absolute(path);
-    if (!native) {
-        print.err("%s(): Could not drive absolute Linux path for %s", function, path);
-        return false;
-    }
+    if (!native)
+        return print.fail(false, "%s(): Could not drive absolute Linux path for %s", function, path);
     struct stat status;
     return lstat(native.get(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
 bool AaFileIsSymbLink(const char* path)
 {
-    if (isEmpty(path)) {
-        print.err("%s(): Given link path is NULL or empty!", __func__);
-        return false;
-    }
+    if (isEmpty(path))
+        return print.fail(false, "%s(): Given link path is NULL or empty!", __func__);
     print.dbg("%s() [ENTRY]: linkPath = \"%s\"", __func__, path);
     const bool result = isLink(__func__, path);
     traceCallstack(__func__);
@@ -109,31 +91,22 @@ static int readTarget(const char* function, const char* link, char* buffer, u32 
         return 0;
     const int error = length < 0 ? errno : ENAMETOOLONG;
     std::memset(buffer, 0, size);
-    print.err("%s(): Failed to read target path from symbolic link %s! Reason: %s (errno %d)", function, link,
-              strerror(error), error);
-    return -1;
+    return print.fail(-1, "%s(): Failed to read target path from symbolic link %s! Reason: %s (errno %d)",
+                      function, link, strerror(error), error);
 }
 
 int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size)
 {
-    auto refuse = [](const char* reason) {
-        print.err("%s(): %s", "AaFileGetAbsTargetPath", reason);
-        return -1;
-    };
     if (isEmpty(link))
-        return refuse("Given symbolic link path is NULL or empty!");
+        return print.fail(-1, "%s(): Given symbolic link path is NULL or empty!", __func__);
     if (!buffer)
-        return refuse("Given pointer to target path buffer is NULL!");
+        return print.fail(-1, "%s(): Given pointer to target path buffer is NULL!", __func__);
     if (size == 0)
-        return refuse("Given size of target path buffer is 0!");
-    if (!aaFileCheckPortableName(link)) {
-        print.err("%s(): Given symbolic link path %s is not portable!", __func__, link);
-        return -1;
-    }
-    if (!AaFileIsSymbLink(link)) {
-        print.err("%s(): Given path %s is not related to a symbolic link!", __func__, link);
-        return -1;
-    }
+        return print.fail(-1, "%s(): Given size of target path buffer is 0!", __func__);
+    if (!aaFileCheckPortableName(link))
+        return print.fail(-1, "%s(): Given symbolic link path %s is not portable!", __func__, link);
+    if (!AaFileIsSymbLink(link))
+        return print.fail(-1, "%s(): Given path %s is not related to a symbolic link!", __func__, link);
     print.dbg("%s() [ENTRY]: linkPath = \"%s\"", __func__, link);
     const int result = readTarget(__func__, link, buffer, size);
     traceCallstack(__func__);

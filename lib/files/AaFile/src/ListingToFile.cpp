@@ -96,22 +96,24 @@ bool Writer::listFolder(const char* function, const char* directory) const
 {
     const std::string header = aaFormat("%s:\n", directory);
     if (header.size() > maxHeader)
-        return refuse("%s(): snprintf() failed! (written %d bytes, expected %d bytes)", function,
-                      int(header.size()), int(maxHeader + 1));
+        return print.fail(false, "%s(): snprintf() failed! (written %d bytes, expected %d bytes)", function,
+                          int(header.size()), int(maxHeader + 1));
     if (put(header) != header.size())
-        return refuse("%s(): Expected to save %d bytes to file, but it failed.", function,
-                      int(header.size()));
+        return print.fail(false, "%s(): Expected to save %d bytes to file, but it failed.", function,
+                          int(header.size()));
     AaFileEntries entries;
     if (const EAaFileRet result = AaFileListDir(&entries.array, &entries.count, directory, false))
-        return refuse("%s(): AaFileListDir() failed to list \"%s\"! (ret=%d)", function, directory, result);
+        return print.fail(false, "%s(): AaFileListDir() failed to list \"%s\"! (ret=%d)", function, directory,
+                          result);
     for (const SAaFileDirNode* entry : entries.all()) {
         const auto line = aaFileFileStatToBuf(*entry, format);
         if (!line)
-            return refuse("%s(): aaFileFileStatToBuf() failed to retrieve structure to file! (ret=%d)",
-                          function, -1);
+            return print.fail(false,
+                              "%s(): aaFileFileStatToBuf() failed to retrieve structure to file! (ret=%d)",
+                              function, -1);
         if (const size_t written = put(*line); written != line->size())
-            return refuse("%s(): Expected to write %zu bytes but returned %zu.", function, line->size(),
-                          written);
+            return print.fail(false, "%s(): Expected to write %zu bytes but returned %zu.", function,
+                              line->size(), written);
     }
     return true;
 }
@@ -121,34 +123,39 @@ bool Writer::listTree(const char* directory) const
     static constexpr const char* function = "aaFileListDirToFileRecursive";
     const std::string header = aaFormat("%s:\n", directory);
     if (header.size() > maxHeader)
-        return refuse("%s(): Filling name buffer failed, size: (%u)", function, u32(header.size()));
+        return print.fail(false, "%s(): Filling name buffer failed, size: (%u)", function,
+                          u32(header.size()));
     if (put(header) != header.size())
-        return refuse("%s(): Expected to save %u bytes to file failed.", function, u32(header.size()));
+        return print.fail(false, "%s(): Expected to save %u bytes to file failed.", function,
+                          u32(header.size()));
     if (!mayBeListed(directory)) {
         const std::string text = aaFormat("cannot open directory %s: Permission denied\n\n", directory);
         const size_t written = put(text);
-        return written == text.size() || refuse("%s(): AaFileWrite() failed, written %zu, expected %d bytes",
-                                                function, written, int(text.size()));
+        return written == text.size() ||
+               print.fail(false, "%s(): AaFileWrite() failed, written %zu, expected %d bytes", function,
+                          written, int(text.size()));
     }
     AaFileEntries entries;
     if (const EAaFileRet result = AaFileListDir(&entries.array, &entries.count, directory, false))
-        return refuse("%s(): AaFileListDir() failed to list \"%s\"! (retVal=%d)", function, directory,
-                      result);
+        return print.fail(false, "%s(): AaFileListDir() failed to list \"%s\"! (retVal=%d)", function,
+                          directory, result);
     for (const SAaFileDirNode* entry : entries.all()) {
         const auto line = aaFileFileStatToBuf(*entry, format);
         if (!line)
-            return refuse("%s(): aaFileFileStatToBuf() failed - retrieving contents from structure to the "
-                          "buffer failed! (ret=%d)",
-                          function, -1);
+            return print.fail(
+                false,
+                "%s(): aaFileFileStatToBuf() failed - retrieving contents from structure to the "
+                "buffer failed! (ret=%d)",
+                function, -1);
         if (const size_t written = put(*line); written != line->size())
-            return refuse("%s(): AaFileWrite() failed! (retAaFileWrite=%zu)", function, written);
+            return print.fail(false, "%s(): AaFileWrite() failed! (retAaFileWrite=%zu)", function, written);
     }
     if (put("\n") == 0)
         print.wrn("%s(): Saving additional new line sign failed.", function);
     for (const SAaFileDirNode* entry : entries.all())
         if (S_ISDIR(entry->stat.mode) && !listTree(entry->path))
-            return refuse("%s(): aaFileListDirToFileRecursive() failed to list \"%s\"! (ret=%d)", function,
-                          entry->path, -1);
+            return print.fail(false, "%s(): aaFileListDirToFileRecursive() failed to list \"%s\"! (ret=%d)",
+                              function, entry->path, -1);
     return true;
 }
 
@@ -156,21 +163,23 @@ bool listToFile(const char* function, const char* directory, const char* file, c
                 bool recursive)
 {
     if (format > AAFILE_LIST_LONG)
-        return refuse("%s(): Invalid format, format=%d", function, int(format));
+        return print.fail(false, "%s(): Invalid format, format=%d", function, int(format));
     AaFilePlace place;
     if (const EAaFileRet result = aaFileCheckPathPortable(function, directory, place))
-        return refuse("%s(): Invalid path: %s, rc = %d", function, shown(directory), result);
+        return print.fail(false, "%s(): Invalid path: %s, rc = %d", function, shown(directory), result);
     if (!AaFileDirExists(directory))
-        return refuse("%s(): Given path: %s is not a directory", function, directory);
+        return print.fail(false, "%s(): Given path: %s is not a directory", function, directory);
     if (!mode || std::strcmp(mode, "r") == 0)
-        return refuse("%s(): Invalid mode! (mode=\"%s\")", function, shown(mode));
+        return print.fail(false, "%s(): Invalid mode! (mode=\"%s\")", function, shown(mode));
     AaFileStream stream(aaFileIsSpecial(file) ? nullptr : AaFileOpen(file, mode));
     if (!stream)
-        return refuse("%s(): AaFileOpen() failed to open \"%s\", stream=GLO_NULL", function, shown(file));
+        return print.fail(false, "%s(): AaFileOpen() failed to open \"%s\", stream=GLO_NULL", function,
+                          shown(file));
     const Writer writer{stream.get(), format};
     const bool listed = recursive ? writer.listTree(directory) : writer.listFolder(function, directory);
     const bool stored = AaFileClose(stream.release()) == 0;
-    return (listed && stored) || refuse("%s(): File listing failed. Check previous logs.", function);
+    return (listed && stored) ||
+           print.fail(false, "%s(): File listing failed. Check previous logs.", function);
 }
 
 } // namespace

@@ -82,19 +82,14 @@ SAaFileStream* openLocked(LockFile& lock, const char* mode, int* isLocked)
     if (!lock.findName())
         return nullptr;
     const u32 attributes = aaFileCheckMode(function, mode);
-    if (!attributes) {
-        print.err("%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
-        return nullptr;
-    }
-    if (!isLocked) {
-        print.err("%s(): pointer to locked flag is NULL!", function);
-        return nullptr;
-    }
+    if (!attributes)
+        return print.fail(nullptr, "%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
+    if (!isLocked)
+        return print.fail(nullptr, "%s(): pointer to locked flag is NULL!", function);
     *isLocked = 0;
     print.dbg("%s() [ENTRY]: path = \"%s\", mode = \"%s\"", function, lock.path, mode);
     if (aaFileIsSpecial(lock.path)) { // its open might wait for ever, and all other locks with it
-        print.err("%s(): \"%s\" is not a regular file!", function, lock.path);
-        return nullptr;
+        return print.fail(nullptr, "%s(): \"%s\" is not a regular file!", function, lock.path);
     }
     const AaFileLockFileGuard guard;
     if (!lock.create(*isLocked))

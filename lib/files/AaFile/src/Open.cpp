@@ -11,11 +11,9 @@ static u32 attributesOf(const char* mode)
 {
     static constexpr size_t maxLength = 3;
     const size_t length = std::strlen(mode);
-    if (length == 0 || length > maxLength) {
-        print.err("%s(): provided mode string is empty or longer than %d.", "aaFileParseAttr",
-                  int(maxLength));
-        return 0;
-    }
+    if (length == 0 || length > maxLength)
+        return print.fail(0, "%s(): provided mode string is empty or longer than %d.", "aaFileParseAttr",
+                          int(maxLength));
     u32 attributes = *mode == 'r'   ? AAFILE_ATTR_READ
                      : *mode == 'w' ? AAFILE_ATTR_WRITE
                      : *mode == 'a' ? AAFILE_ATTR_APPEND
@@ -30,10 +28,8 @@ static u32 attributesOf(const char* mode)
 
 u32 aaFileCheckMode(const char* function, const char* mode)
 {
-    if (!mode || !*mode) {
-        print.err("%s(): provided mode is NULL or empty!", function);
-        return 0;
-    }
+    if (!mode || !*mode)
+        return print.fail(0, "%s(): provided mode is NULL or empty!", function);
     const u32 attributes = attributesOf(mode);
     if (!attributes)
         print.err("%s(): aaFileParseAttr() failed, (attr=0, \"invalid mode\")", function);
@@ -51,10 +47,9 @@ SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mo
     const SAaFileVolumeOperations& volume = place.operations();
     const u32 size = std::max<u32>(volume.streamSize, sizeof(SAaFileStream));
     auto* stream = static_cast<SAaFileStream*>(AaMemAlloc(AAMEM_POOL_BDM, size));
-    if (!stream) {
-        print.err("%s(): Memory allocation failed while opening path \"%s\"!", function, path ? path : "");
-        return nullptr;
-    }
+    if (!stream)
+        return print.fail(nullptr, "%s(): Memory allocation failed while opening path \"%s\"!", function,
+                          path ? path : "");
     std::memset(static_cast<void*>(stream), 0, size);
     if (!volume.open(place.mountPath, stream, aaFileSkipSlashes(place.relative), mode, attributes, error))
         AaMemUnRef(&stream);
@@ -75,10 +70,8 @@ static SAaFileStream* openPath(const char* function, const char* path, const cha
     if (aaFileCheckGivenPath(function, path, place))
         return nullptr;
     const u32 attributes = aaFileCheckMode(function, mode);
-    if (!attributes) {
-        print.err("%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
-        return nullptr;
-    }
+    if (!attributes)
+        return print.fail(nullptr, "%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
     return aaFileOpen(function, path, mode, attributes, error, place);
 }
 
@@ -125,8 +118,7 @@ static int removeLockFile(const SAaFileStream* stream)
     AaFileLockFileGuard guard;
     if (aaFileVolumes[stream->volume].operations->remove(stream->lockFileName) == EAaFileRet_Ok)
         return 0;
-    print.err("%s(): Could not remove lock file %s!", "aaFileClose", stream->lockFileName);
-    return -1;
+    return print.fail(-1, "%s(): Could not remove lock file %s!", "aaFileClose", stream->lockFileName);
 }
 
 int aaFileClose(SAaFileStream* stream, bool removeLock)
@@ -148,10 +140,8 @@ int aaFileClose(SAaFileStream* stream, bool removeLock)
 int AaFileClose(SAaFileStream* stream)
 {
     const AaCancelGuard whole;
-    if (!stream) {
-        print.err("%s(): input parameter check failed! (stream=GLO_NULL)", __func__);
-        return -1;
-    }
+    if (!stream)
+        return print.fail(-1, "%s(): input parameter check failed! (stream=GLO_NULL)", __func__);
     print.dbg("%s() [ENTRY]: stream = %p file = %s", __func__, static_cast<void*>(stream), stream->absPath);
     const int result = aaFileClose(stream, true);
     traceCallstack(__func__);

@@ -23,27 +23,23 @@ static bool forbids(const SAaFileStream* stream, u32 needed)
 
 [[gnu::cold, gnu::noinline]] static size_t refuseTransfer(const char* function)
 {
-    print.err("%s(): input parameter check failed! (stream=GLO_NULL or ptr=GLO_NULL)", function);
-    return 0;
+    return print.fail(0, "%s(): input parameter check failed! (stream=GLO_NULL or ptr=GLO_NULL)", function);
 }
 
 [[gnu::cold, gnu::noinline]] static int refuseNull(const char* function)
 {
-    print.err("%s(): input parameter check failed! (stream=GLO_NULL)", function);
-    return -1;
+    return print.fail(-1, "%s(): input parameter check failed! (stream=GLO_NULL)", function);
 }
 
 [[gnu::cold, gnu::noinline]] static size_t refuseRead(const SAaFileStream* stream)
 {
-    print.err("%s(): Reading is not allowed from this stream. (file %s fd %d)", "AaFileRead", stream->absPath,
-              descriptor(stream));
-    return 0;
+    return print.fail(0, "%s(): Reading is not allowed from this stream. (file %s fd %d)", "AaFileRead",
+                      stream->absPath, descriptor(stream));
 }
 
 [[gnu::cold, gnu::noinline]] static size_t refuseWrite()
 {
-    print.err("%s(): Writing is not allowed to this stream.", "AaFileWrite");
-    return 0;
+    return print.fail(0, "%s(): Writing is not allowed to this stream.", "AaFileWrite");
 }
 
 size_t AaFileRead(void* buffer, size_t size, size_t count, SAaFileStream* stream)
@@ -66,10 +62,9 @@ size_t AaFileWrite(const void* buffer, size_t size, size_t count, SAaFileStream*
 
 char* AaFileReadLine(char* buffer, size_t size, SAaFileStream* stream)
 {
-    if (!buffer || !stream) {
-        print.err("%s(): input parameters check failed! (stream=GLO_NULL or buf=GLO_NULL)", __func__);
-        return nullptr;
-    }
+    if (!buffer || !stream)
+        return print.fail(nullptr, "%s(): input parameters check failed! (stream=GLO_NULL or buf=GLO_NULL)",
+                          __func__);
     if (size == 0) // no room for an empty text
         return nullptr;
     char* end = buffer;
@@ -91,11 +86,9 @@ int AaFileSeek(SAaFileStream* stream, i64 offset, int origin)
 {
     if (!stream)
         return refuseNull(__func__);
-    if (u32(origin) > AAFILE_SEEK_SET) {
-        print.err("%s(): Parameter whence %d is invalid. (file %s fd %d)", __func__, origin, stream->absPath,
-                  descriptor(stream));
-        return -1;
-    }
+    if (u32(origin) > AAFILE_SEEK_SET)
+        return print.fail(-1, "%s(): Parameter whence %d is invalid. (file %s fd %d)", __func__, origin,
+                          stream->absPath, descriptor(stream));
     return OPERATION(stream, seek)(stream, offset, origin);
 }
 
@@ -170,20 +163,16 @@ static i64 sizeOf(const char* function, const char* path, const AaFilePlace& pla
 {
     const AaCancelGuard whole;
     if (aaFileIsSpecial(path)) { // opening a FIFO may never end
-        print.err("%s(): \"%s\" is not a regular file!", function, path);
-        return -1;
+        return print.fail(-1, "%s(): \"%s\" is not a regular file!", function, path);
     }
     SAaFileStream* stream = aaFileOpen(function, nullptr, "r", AAFILE_ATTR_READ, nullptr, place);
-    if (!stream) {
-        print.err("%s(): aaFileOpen() failed! (stream=GLO_NULL, path=\"%s\")", function, path);
-        return -1;
-    }
+    if (!stream)
+        return print.fail(-1, "%s(): aaFileOpen() failed! (stream=GLO_NULL, path=\"%s\")", function, path);
     const i64 size = AaFileGetSize(stream);
     const int fd = descriptor(stream);
     if (aaFileClose(stream, false) == 0)
         return size;
-    print.err("%s(): Could not close stream! file %s fd %d", function, path, fd);
-    return -1;
+    return print.fail(-1, "%s(): Could not close stream! file %s fd %d", function, path, fd);
 }
 
 i64 AaFileGetSizeOf(const char* path)

@@ -32,8 +32,8 @@ static u32 defaultVolume()
     const u32 value = AaConfigRadGetValue(parameter);
     if (value < std::size(volumes))
         return volumes[value];
-    print.err("%s(): %u is an invalid setting for R&D tag AaFileDefaultVolume", __func__, value);
-    return EAaFileVolume_Invalid;
+    return print.fail(EAaFileVolume_Invalid, "%s(): %u is an invalid setting for R&D tag AaFileDefaultVolume",
+                      __func__, value);
 }
 
 // The volume whose prefix the path begins with; "/ram" is "/ram/".
@@ -79,10 +79,8 @@ bool aaFileParsePrefix(const char* path, AaFilePlace& place)
 
 EAaFileRet aaFileCheckPath(const char* function, const char* path, AaFilePlace& place)
 {
-    if (!path || !*path) {
-        print.err("%s(): provided path is NULL or empty!", function);
-        return EAaFileRet_NotFound;
-    }
+    if (!path || !*path)
+        return print.fail(EAaFileRet_NotFound, "%s(): provided path is NULL or empty!", function);
     if (aaFileParsePrefix(path, place))
         return EAaFileRet_Ok;
     print.wrn("%s(): Invalid volume (unknown or not mounted) contained in path \"%s\"!", function, path);
@@ -95,8 +93,9 @@ EAaFileRet aaFileCheckPathPortable(const char* function, const char* path, AaFil
         return result;
     if (aaFileCheckPortableName(path))
         return EAaFileRet_Ok;
-    print.err("%s(): aaFileCheckPortableName() failed for path=\"%s\"! (ret=GLO_FALSE)", function, path);
-    return EAaFileRet_NotPortable;
+    return print.fail(EAaFileRet_NotPortable,
+                      "%s(): aaFileCheckPortableName() failed for path=\"%s\"! (ret=GLO_FALSE)", function,
+                      path);
 }
 
 EAaFileRet aaFileCheckGivenPath(const char* function, const char* path, AaFilePlace& place)

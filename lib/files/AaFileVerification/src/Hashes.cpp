@@ -12,16 +12,10 @@ using Error = EAaFileVerifyHashError;
 constexpr char unlistedText[] =
     "could not find file in hw specific hash container or in master hash container";
 
-Error fail(Error error, const char* format, auto... arguments)
-{
-    print.err(format, arguments...);
-    return error;
-}
-
 Error noAbsolutePath(const char* function, const char* path)
 {
-    return fail(EAaFileVerifyHashError_NoAbsolutePath, "%s(): failed to get absolute path of \"%s\"!",
-                function, path);
+    return print.fail(EAaFileVerifyHashError_NoAbsolutePath, "%s(): failed to get absolute path of \"%s\"!",
+                      function, path);
 }
 
 // The engine tells its failures apart by their texts only.
@@ -49,18 +43,18 @@ Error openContainer(const char* function, const char* path, const char* signatur
                     KIV::HashContainer*& container)
 {
     if (!isFile(path))
-        return fail(EAaFileVerifyHashError_NoContainer, "%s(): hash container file \"%s\" does not exist!",
-                    function, path);
+        return print.fail(EAaFileVerifyHashError_NoContainer,
+                          "%s(): hash container file \"%s\" does not exist!", function, path);
     if (!isFile(signature))
-        return fail(EAaFileVerifyHashError_NoSignature,
-                    "%s(): hash container signature file \"%s\" does not exist!", function, signature);
+        return print.fail(EAaFileVerifyHashError_NoSignature,
+                          "%s(): hash container signature file \"%s\" does not exist!", function, signature);
     const AaFileText native(AaFileGetAbsPath(path)), nativeSignature(AaFileGetAbsPath(signature));
     if (!native || !nativeSignature)
         return noAbsolutePath(function, native ? signature : path);
     auto invalid = [&] {
-        return fail(EAaFileVerifyHashError_SignatureInvalid,
-                    "%s(): Failed to initialize hash container \"%s\" signed with \"%s\"!", function, path,
-                    signature);
+        return print.fail(EAaFileVerifyHashError_SignatureInvalid,
+                          "%s(): Failed to initialize hash container \"%s\" signed with \"%s\"!", function,
+                          path, signature);
     };
     try {
         if (!isValidlySigned(native.get(), nativeSignature.get(), AaFileVerifyCertOk()))
@@ -79,12 +73,12 @@ Error openContainer(const char* function, const char* path, const char* signatur
 Error checkInVolume(const char* function, const KIV::HashContainer& container, const char* path)
 {
     if (!isFile(path))
-        return fail(EAaFileVerifyHashError_NoFile, "%s(): file \"%s\" does not exist in filesystem!",
-                    function, path);
+        return print.fail(EAaFileVerifyHashError_NoFile, "%s(): file \"%s\" does not exist in filesystem!",
+                          function, path);
     AaFilePlace place;
     if (!aaFileParsePrefix(path, place))
-        return fail(EAaFileVerifyHashError_NoAbsolutePath,
-                    "%s(): failed to determine volume offset in path \"%s\"!", function, path);
+        return print.fail(EAaFileVerifyHashError_NoAbsolutePath,
+                          "%s(): failed to determine volume offset in path \"%s\"!", function, path);
     const AaFileText native = place.nativePath(function);
     if (!native)
         return noAbsolutePath(function, path);
@@ -105,7 +99,8 @@ Error checkFlat(const char* function, const KIV::HashContainer& container, const
     if (!native)
         return noAbsolutePath(function, path);
     if (aaFileIsSpecial(path))
-        return fail(EAaFileVerifyHashError_NoFile, "%s(): \"%s\" is not a regular file!", function, path);
+        return print.fail(EAaFileVerifyHashError_NoFile, "%s(): \"%s\" is not a regular file!", function,
+                          path);
     const std::string_view whole = native.get();
     std::string inside = target;
     if (!inside.empty() && !inside.ends_with('/'))
@@ -142,11 +137,11 @@ void* AaFileVerifyHashInit(const char* path, const char* signature, u32* error)
     if (!error) {
         print.err("%s(): NULL error reference pointer!", __func__);
     } else if (isEmpty(path)) {
-        *error = fail(EAaFileVerifyHashError_NoContainer, "%s(): Given hash container path is NULL or empty!",
-                      __func__);
+        *error = print.fail(EAaFileVerifyHashError_NoContainer,
+                            "%s(): Given hash container path is NULL or empty!", __func__);
     } else if (isEmpty(signature)) {
-        *error = fail(EAaFileVerifyHashError_NoSignature,
-                      "%s(): Given hash container signature path is NULL or empty!", __func__);
+        *error = print.fail(EAaFileVerifyHashError_NoSignature,
+                            "%s(): Given hash container signature path is NULL or empty!", __func__);
     } else {
         const AaCancelGuard whole;
         print.dbg("%s() [ENTRY]: hashContainerPath = \"%s\", hashContainerSigPath = \"%s\"", __func__, path,
@@ -161,11 +156,13 @@ void* AaFileVerifyHashInit(const char* path, const char* signature, u32* error)
 u32 AaFileVerifyHash(void* context, const char* path, u32* error)
 {
     if (!error)
-        return refuse("%s(): NULL error reference pointer!", __func__);
+        return print.fail(false, "%s(): NULL error reference pointer!", __func__);
     if (!context) {
-        *error = fail(EAaFileVerifyHashError_NoContext, "%s(): Given context object is NULL!", __func__);
+        *error =
+            print.fail(EAaFileVerifyHashError_NoContext, "%s(): Given context object is NULL!", __func__);
     } else if (isEmpty(path)) {
-        *error = fail(EAaFileVerifyHashError_NoFile, "%s(): Given file path is NULL or empty!", __func__);
+        *error =
+            print.fail(EAaFileVerifyHashError_NoFile, "%s(): Given file path is NULL or empty!", __func__);
     } else {
         const AaCancelGuard whole;
         print.dbg("%s() [ENTRY]: filePath = \"%s\"", __func__, path);
@@ -177,15 +174,17 @@ u32 AaFileVerifyHash(void* context, const char* path, u32* error)
 u32 AaFileVerifyHashFlat(void* context, const char* path, const char* target, const char* hwUnit, u32* error)
 {
     if (!error)
-        return refuse("%s(): error reference is a NULL pointer!", __func__);
+        return print.fail(false, "%s(): error reference is a NULL pointer!", __func__);
     if (!context) {
-        *error = fail(EAaFileVerifyHashError_NoContext, "%s(): hashContext is a NULL pointer!", __func__);
+        *error =
+            print.fail(EAaFileVerifyHashError_NoContext, "%s(): hashContext is a NULL pointer!", __func__);
     } else if (isEmpty(path)) {
-        *error = fail(EAaFileVerifyHashError_NoFile, "%s(): filePath is %s!", __func__, lack(path));
+        *error = print.fail(EAaFileVerifyHashError_NoFile, "%s(): filePath is %s!", __func__, lack(path));
     } else if (!target) {
-        *error = fail(EAaFileVerifyHashError_NoTargetPath, "%s(): targetPath is a NULL pointer!", __func__);
+        *error =
+            print.fail(EAaFileVerifyHashError_NoTargetPath, "%s(): targetPath is a NULL pointer!", __func__);
     } else if (isEmpty(hwUnit)) {
-        *error = fail(EAaFileVerifyHashError_NoHwUnit, "%s(): hwUnit is %s!", __func__, lack(hwUnit));
+        *error = print.fail(EAaFileVerifyHashError_NoHwUnit, "%s(): hwUnit is %s!", __func__, lack(hwUnit));
     } else {
         const AaCancelGuard whole;
         print.dbg("%s() [ENTRY]: hashContext=%p, filePath=\"%s\", targetPath=\"%s\", hwUnit=\"%s\"", __func__,

@@ -21,8 +21,9 @@ u32 answer(const char* function, bool result)
 bool areGiven(const char* function, const char* file, const char* signature)
 {
     if (isEmpty(file))
-        return refuse("%s(): Given file path is NULL or empty!", function);
-    return !isEmpty(signature) || refuse("%s(): Given signature file path is NULL or empty.", function);
+        return print.fail(false, "%s(): Given file path is NULL or empty!", function);
+    return !isEmpty(signature) ||
+           print.fail(false, "%s(): Given signature file path is NULL or empty.", function);
 }
 
 bool isReadable(const char* path)
@@ -33,45 +34,48 @@ bool isReadable(const char* path)
 bool mayTakeSignature(const char* function, const char* file, const char* signature)
 {
     if (std::strlen(signature) > maxPath)
-        return refuse("%s(): Given signature file path is too long.", function);
+        return print.fail(false, "%s(): Given signature file path is too long.", function);
     const char* slash = std::strrchr(signature, '/');
     if (!aaFileCheckPortableName(slash ? slash + 1 : signature))
-        return refuse("%s(): Given signature file name contains non-portable characters.", function);
+        return print.fail(false, "%s(): Given signature file name contains non-portable characters.",
+                          function);
     if (aaFileIsEncrypted(signature)) // it would lie there in clear, and no call could read it
-        return refuse("%s(): Given signature file lies on the encrypted volume.", function);
+        return print.fail(false, "%s(): Given signature file lies on the encrypted volume.", function);
     return (!aaFileIsSameFile(file, signature) && !aaFileIsSpecial(signature)) ||
-           refuse("%s(): Given signature file is the signed file itself or no regular file.", function);
+           print.fail(false, "%s(): Given signature file is the signed file itself or no regular file.",
+                      function);
 }
 
 bool sign(const char* function, const char* file, const char* signature, const char* digestName)
 {
     if (!isReadable(file))
-        return refuse("%s(): cannot open file %s!", function, file);
+        return print.fail(false, "%s(): cannot open file %s!", function, file);
     if (!mayTakeSignature(function, file, signature))
         return false;
     const AaFileText nativeFile(AaFileGetAbsPath(file)), nativeSignature(AaFileGetAbsPath(signature));
     if (!nativeFile)
-        return refuse("%s(): could not expand absolute path for file: '%s'!", function, file);
+        return print.fail(false, "%s(): could not expand absolute path for file: '%s'!", function, file);
     if (!nativeSignature)
-        return refuse("%s(): could not expand absolute path for signature file: '%s'!", function, signature);
+        return print.fail(false, "%s(): could not expand absolute path for signature file: '%s'!", function,
+                          signature);
     const int digestType = digestName ? valmora::GetDigestType(digestName) : valmora::defaultDigestType;
     if (!digestType)
-        return refuse("%s(): '%s' is an unknown digest type!", function, digestName);
+        return print.fail(false, "%s(): '%s' is an unknown digest type!", function, digestName);
     const valmora::PrivateKey* key = aaFilePrivateKey("aaFileVerificationLoadPrivKey", AaFileKey::Signing);
     if (!key)
-        return refuse("%s(): failed to load private key!", function);
+        return print.fail(false, "%s(): failed to load private key!", function);
     try {
         const valmora::X509Certificate certificate("/etc/keys.d/certs/sigcert.pem",
                                                    valmora::CopyPassword(""));
         if (valmora::PublicKey(*key) != certificate.GetPublicKey())
-            return refuse("%s(): key/cert mismatch!", function);
+            return print.fail(false, "%s(): key/cert mismatch!", function);
         valmora::Pkcs7 pkcs7(certificate, *key, digestType, true);
         pkcs7.Sign(nativeFile.get());
         pkcs7.Write(nativeSignature.get());
         return true;
     } catch (const Except& except) {
-        return refuse("%s(): caught exception when trying to load key! (Exception: %s)", function,
-                      except.Text());
+        return print.fail(false, "%s(): caught exception when trying to load key! (Exception: %s)", function,
+                          except.Text());
     }
 }
 
@@ -79,20 +83,21 @@ bool check(const char* function, const char* file, const char* signature,
            const valmora::Pkcs7::VerifyCert& acceptance)
 {
     if (!isReadable(file))
-        return refuse("%s(): cannot open file %s!", function, file);
+        return print.fail(false, "%s(): cannot open file %s!", function, file);
     if (!isReadable(signature))
-        return refuse("%s(): cannot open signature file %s!", function, signature);
+        return print.fail(false, "%s(): cannot open signature file %s!", function, signature);
     const AaFileText nativeFile(AaFileGetAbsPath(file)), nativeSignature(AaFileGetAbsPath(signature));
     if (!nativeFile)
-        return refuse("%s(): could not expand absolute path for file: '%s'", function, file);
+        return print.fail(false, "%s(): could not expand absolute path for file: '%s'", function, file);
     if (!nativeSignature)
-        return refuse("%s(): could not expand absolute path for signature file: '%s'", function, signature);
+        return print.fail(false, "%s(): could not expand absolute path for signature file: '%s'", function,
+                          signature);
     try {
         return isValidlySigned(nativeFile.get(), nativeSignature.get(), acceptance) ||
-               refuse("%s(): bad signature (%s) for file (%s)!", function, signature, file);
+               print.fail(false, "%s(): bad signature (%s) for file (%s)!", function, signature, file);
     } catch (const Except& except) {
-        return refuse("%s(): caught exception when fetching signature! (Exception: %s)", function,
-                      except.Text());
+        return print.fail(false, "%s(): caught exception when fetching signature! (Exception: %s)", function,
+                          except.Text());
     }
 }
 
@@ -110,7 +115,8 @@ bool aaFileExtendWithP7(const char* filePath, size_t size, char* signaturePath)
 {
     const size_t length = size_t(snprintf(signaturePath, size, "%s.p7", filePath));
     return length < size ||
-           refuse(
+           print.fail(
+               false,
                "%s(): file path \"%s\" with length %zu is too long for AaFile path names to be extended with "
                "\".p7\"!",
                __func__, filePath, length);
@@ -134,10 +140,10 @@ i32 AaFileVerificationInit(void)
         aaFileConnectEngine();
         return 0;
     } catch (const Except& except) {
-        print.err(
+        return print.fail(
+            -1,
             "%s(): caught exception when trying to establish connection with CryptoAgent! (Exception: %s)",
             __func__, except.Text());
-        return -1;
     }
 }
 
@@ -154,7 +160,7 @@ u32 AaFileSign(const char* file, const char* signature, const char* digestName)
 u32 AaFileSignP7(const char* file, const char* digestName)
 {
     if (isEmpty(file))
-        return refuse("%s(): Given file path is NULL or empty.", __func__);
+        return print.fail(false, "%s(): Given file path is NULL or empty.", __func__);
     print.dbg("AaFileSignP7() [ENTRY]: filePath = \"%s\", digestTypeStr = \"%s\"", file,
               digestName ? digestName : "NULL");
     char signature[maxPath];
@@ -175,7 +181,7 @@ u32 AaFileVerifyExternalSign(const char* file, const char* signature)
 u32 AaFileVerifyP7(const char* file)
 {
     if (isEmpty(file))
-        return refuse("%s(): Given file path is NULL or empty.", __func__);
+        return print.fail(false, "%s(): Given file path is NULL or empty.", __func__);
     print.dbg("AaFileVerifyP7() [ENTRY]: filePath = \"%s\"", file);
     char signature[maxPath];
     return answer(__func__,

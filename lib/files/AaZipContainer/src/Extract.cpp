@@ -116,10 +116,8 @@ Extraction::Outcome Extraction::extractMember() const
 bool Extraction::extractAll() const
 {
     int step = unzGoToFirstFile(archive);
-    if (step) {
-        print.err("%s: OUT FAILED in unzGoToFirstFile srcFile=%s", function, archivePath);
-        return false;
-    }
+    if (step)
+        return print.fail(false, "%s: OUT FAILED in unzGoToFirstFile srcFile=%s", function, archivePath);
     bool good = true;
     for (; step == UNZ_OK; step = unzGoToNextFile(archive)) {
         const Outcome outcome = extractMember();
@@ -136,17 +134,13 @@ bool Extraction::extractAll() const
 
 i32 AaZipContainerExtract(const char* archivePath, const char* directory)
 {
-    if (!archivePath || !directory) {
-        print.err("%s: OUT FAILED invalid parameter srcFile=%s destPath=%s", function, shown(archivePath),
-                  shown(directory));
-        return -1;
-    }
+    if (!archivePath || !directory)
+        return print.fail(-1, "%s: OUT FAILED invalid parameter srcFile=%s destPath=%s", function,
+                          shown(archivePath), shown(directory));
     const AaCancelGuard whole;
     const AaFileText native(AaFileGetAbsPath(archivePath));
-    if (!native) {
-        print.err("%s: OUT FAILED in AaFileGetAbsPath srcFile=%s", function, archivePath);
-        return -1;
-    }
+    if (!native)
+        return print.fail(-1, "%s: OUT FAILED in AaFileGetAbsPath srcFile=%s", function, archivePath);
     const unzFile archive = aaFileIsSpecial(archivePath) ? nullptr : unzOpen(native.get());
     if (!archive) {
         print.wrn("%s: OUT FAILED in opening zip file srcFile=%s", function, archivePath);

@@ -16,18 +16,16 @@ bool copyIntoMember(const char* function, zipFile archive, const char* path, SAa
         return false;
     i64 total = 0;
     while (const size_t count = AaFileRead(block.get(), 1, blockSize, file)) {
-        if (const int result = AaZipWrite(archive, block.get(), u32(count))) {
-            print.err("%s: OUT FAILED in AaZipWrite srcFile=%s ret=%d", function, path, result);
-            return false;
-        }
+        if (const int result = AaZipWrite(archive, block.get(), u32(count)))
+            return print.fail(false, "%s: OUT FAILED in AaZipWrite srcFile=%s ret=%d", function, path,
+                              result);
         total += i64(count);
         if (size && total >= size)
             break;
     }
     if (!aaFileHasFailed(file))
         return true;
-    print.err("%s: OUT FAILED in AaFileRead srcFile=%s", function, path);
-    return false;
+    return print.fail(false, "%s: OUT FAILED in AaFileRead srcFile=%s", function, path);
 }
 
 // Compresses the file into its twin, unless a file of that name is there: that one is not ours to replace.
@@ -66,36 +64,29 @@ void pack(const char* function, zipFile archive, const std::string& path)
 
 i32 AaZipContainerAddFileToContainer(zipFile archive, const char* path)
 {
-    if (!path) {
-        print.err("%s: srcFile = GLO_NULL ", __func__);
-        return -1;
-    }
+    if (!path)
+        return print.fail(-1, "%s: srcFile = GLO_NULL ", __func__);
     const AaCancelGuard whole;
     const char* slash = std::strrchr(path, '/');
     const char* name = slash ? slash + 1 : path;
     print.dbg("%s: IN fileNamePtr=%s ", __func__, name);
     // The file comes first: a member that has been opened stays in the archive.
     AaFileStream file(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
-    if (!file) {
-        print.err("%s: OUT FAILED in AaFileOpen srcFile=%s", __func__, path);
-        return -1;
-    }
+    if (!file)
+        return print.fail(-1, "%s: OUT FAILED in AaFileOpen srcFile=%s", __func__, path);
     const i64 size = AaFileGetSize(file.get());
-    if (size < 0) {
-        print.err("%s: OUT FAILED in AaFileGetSize srcFile=%s fileLen=%ld", __func__, path, long(size));
-        return -1;
-    }
-    if (const int result = AaZipOpenNewFileInZip(archive, name, AAZIP_STORED, 0)) {
-        print.err("%s: OUT FAILED in AaZipOpenNewFileInZip srcFile=%s zipRet=%d", __func__, path, result);
-        return -1;
-    }
+    if (size < 0)
+        return print.fail(-1, "%s: OUT FAILED in AaFileGetSize srcFile=%s fileLen=%ld", __func__, path,
+                          long(size));
+    if (const int result = AaZipOpenNewFileInZip(archive, name, AAZIP_STORED, 0))
+        return print.fail(-1, "%s: OUT FAILED in AaZipOpenNewFileInZip srcFile=%s zipRet=%d", __func__, path,
+                          result);
     const bool copied = copyIntoMember(__func__, archive, path, file.get(), size);
     if (const int result = AaFileClose(file.release()))
         print.wrn("%s: FAILED in AaFileClose srcFile=%s ret=%d", __func__, path, result);
-    if (const int result = AaZipCloseFileInZip(archive)) {
-        print.err("%s: OUT FAILED in AaZipCloseFileInZip srcFile=%s ret=%d", __func__, path, result);
-        return -1;
-    }
+    if (const int result = AaZipCloseFileInZip(archive))
+        return print.fail(-1, "%s: OUT FAILED in AaZipCloseFileInZip srcFile=%s ret=%d", __func__, path,
+                          result);
     return copied ? 0 : -1;
 }
 
@@ -103,18 +94,14 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
 {
     static constexpr i32 missingArgument = -27;
     print.dbg("%s: IN srcPath=%s destPath=%s", __func__, shown(directory), shown(archivePath));
-    if (!directory || !archivePath) {
-        print.err("%s: OUT FAILED invalid parameter srcPath=%s destPath=%s", __func__, shown(directory),
-                  shown(archivePath));
-        return missingArgument;
-    }
+    if (!directory || !archivePath)
+        return print.fail(missingArgument, "%s: OUT FAILED invalid parameter srcPath=%s destPath=%s",
+                          __func__, shown(directory), shown(archivePath));
     const AaCancelGuard whole;
     const AaFileWriteLock lock(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
-    if (!archive) {
-        print.err("%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
-        return -1;
-    }
+    if (!archive)
+        return print.fail(-1, "%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
     AaFileEntries entries;
     if (const EAaFileRet result = AaFileListDirExt(&entries.array, &entries.count, directory, false)) {
         print.wrn("%s: FAILED in AaFileListDirExt dirName=%s ret=%d", __func__, directory, result);

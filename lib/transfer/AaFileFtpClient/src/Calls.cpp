@@ -42,8 +42,8 @@ bool isGiven(const char* function, u32 id, const char* path, const char* what)
 {
     if (path && *path)
         return true;
-    print.err("%s(): sessionId=%d: %s %s path!", function, int(id), path ? "empty" : "NULL pointer to", what);
-    return false;
+    return print.fail(false, "%s(): sessionId=%d: %s %s path!", function, int(id),
+                      path ? "empty" : "NULL pointer to", what);
 }
 
 bool enterTransfer(const char* function, u32 id, const char* source, const char* destination, u32 type)
@@ -72,64 +72,56 @@ std::string handleServerAddress(const char* server)
 
 Result checkCredentials(int id, const char* user, const char* password)
 {
-    if (!user) {
-        print.err("%s(): sessionId=%d: anonymous access to FTP server not available!", opening, id);
-        return EAaFileFtpClientRet_NoAnonymousAccess;
-    }
+    if (!user)
+        return print.fail(EAaFileFtpClientRet_NoAnonymousAccess,
+                          "%s(): sessionId=%d: anonymous access to FTP server not available!", opening, id);
     if (const size_t length = std::strlen(user) + (password ? 1 + std::strlen(password) : 0);
-        length >= credentialsSize) {
-        print.err("%s(): sessionId=%d: concatenated user:password string is too long! (%zu >= %d)", opening,
-                  id, length, int(credentialsSize));
-        return EAaFileFtpClientRet_UserPwdLenTooLong;
-    }
+        length >= credentialsSize)
+        return print.fail(EAaFileFtpClientRet_UserPwdLenTooLong,
+                          "%s(): sessionId=%d: concatenated user:password string is too long! (%zu >= %d)",
+                          opening, id, length, int(credentialsSize));
     // What follows it would be a command to the server.
-    if (std::strpbrk(user, "\r\n") || (password && std::strpbrk(password, "\r\n"))) {
-        print.err("%s(): sessionId=%d: line break in the login credentials!", opening, id);
-        return EAaFileFtpClientRet_CurlError;
-    }
+    if (std::strpbrk(user, "\r\n") || (password && std::strpbrk(password, "\r\n")))
+        return print.fail(EAaFileFtpClientRet_CurlError,
+                          "%s(): sessionId=%d: line break in the login credentials!", opening, id);
     return EAaFileFtpClientRet_Ok;
 }
 
 // Fills in the host.
 Result check(int id, Login& login)
 {
-    if (!login.server) {
-        print.err("%s(): sessionId=%d: no FTP server address given, cannot open session!", opening, id);
-        return EAaFileFtpClientRet_ServerNotGiven;
-    }
-    if (std::strlen(login.server) >= addressSize) {
-        print.err("%s(): sessionId=%d: server name exceeds internal buffer length!", opening, id);
-        return EAaFileFtpClientRet_AddressTooLong;
-    }
+    if (!login.server)
+        return print.fail(EAaFileFtpClientRet_ServerNotGiven,
+                          "%s(): sessionId=%d: no FTP server address given, cannot open session!", opening,
+                          id);
+    if (std::strlen(login.server) >= addressSize)
+        return print.fail(EAaFileFtpClientRet_AddressTooLong,
+                          "%s(): sessionId=%d: server name exceeds internal buffer length!", opening, id);
     if ((login.host = handleServerAddress(login.server)).empty())
         return EAaFileFtpClientRet_ServerNotGiven;
-    if (login.mode > EAaFileFtpClientTransferMode_Active) {
-        print.err("%s(): sessionId=%d: invalid transfer mode %d!", opening, id, int(login.mode));
-        return EAaFileFtpClientRet_InvalidTransferMode;
-    }
+    if (login.mode > EAaFileFtpClientTransferMode_Active)
+        return print.fail(EAaFileFtpClientRet_InvalidTransferMode,
+                          "%s(): sessionId=%d: invalid transfer mode %d!", opening, id, int(login.mode));
     return checkCredentials(id, login.user, login.password);
 }
 
 Result aaFileFtpClientOpen(u32* sessionId, Login& login, TAaSysComNid node)
 {
-    if (!sessionId) {
-        print.err("%s(): NULL pointer for sessionId reference!", __func__);
-        return EAaFileFtpClientRet_InvalidPointer;
-    }
-    if (!isInitialized) {
-        print.err("%s(): FTP client not initialized, call AaFileFtpClientInit() first!", __func__);
-        return EAaFileFtpClientRet_InitError;
-    }
+    if (!sessionId)
+        return print.fail(EAaFileFtpClientRet_InvalidPointer, "%s(): NULL pointer for sessionId reference!",
+                          __func__);
+    if (!isInitialized)
+        return print.fail(EAaFileFtpClientRet_InitError,
+                          "%s(): FTP client not initialized, call AaFileFtpClientInit() first!", __func__);
     SessionTable::Slot slot;
-    if (!slot) {
-        print.err("%s(): reached maximum number of FTP sessions! (%d)", __func__, int(SessionTable::size));
-        return EAaFileFtpClientRet_MaxNumOfFtpSessions;
-    }
+    if (!slot)
+        return print.fail(EAaFileFtpClientRet_MaxNumOfFtpSessions,
+                          "%s(): reached maximum number of FTP sessions! (%d)", __func__,
+                          int(SessionTable::size));
     const u32 id = *sessionId = slot.id();
-    if (!node) {
-        print.err("%s(): got invalid node ID 0x%04x!", __func__, node);
-        return EAaFileFtpClientRet_InvalidNodeId;
-    }
+    if (!node)
+        return print.fail(EAaFileFtpClientRet_InvalidNodeId, "%s(): got invalid node ID 0x%04x!", __func__,
+                          node);
     if (const Result result = check(int(id), login))
         return result;
     std::shared_ptr session =
@@ -247,8 +239,9 @@ Result AaFileFtpClientGetLastFtpError(u32 sessionId, i32* lastError)
     const Result result = withSession(__func__, sessionId, [&, function = __func__](Session& session) {
         if (lastError)
             return session.lastError(*lastError);
-        print.err("%s(): sessionId=%d: NULL pointer to last error message!", function, int(sessionId));
-        return EAaFileFtpClientRet_InvalidPointer;
+        return print.fail(EAaFileFtpClientRet_InvalidPointer,
+                          "%s(): sessionId=%d: NULL pointer to last error message!", function,
+                          int(sessionId));
     });
     if (!result)
         print.dbg("%s() [EXIT]: sessionId=%d: CURL error code: \"%s\" (%d)", __func__, int(sessionId),

@@ -6,7 +6,7 @@
 namespace ftp {
 
 using Result = EAaFileFtpClientRet;
-constexpr AaFeaturePrint print{aaRadKey("AaFileFtpClient")};
+constexpr AaResultPrint print{{aaRadKey("AaFileFtpClient")}};
 
 const char* aaFileFtpClientRCSymbolic(Result result);
 const char* aaFileFtpClientTransferTypeSymbolic(u32 type);

@@ -268,19 +268,17 @@ bool LocalSession::verify()
         return false;
     if (const CURLcode code = perform()) {
         print.err("%s(): failed to perform CURL action! CURL: %s", function, explain(code));
-        print.err("%s(): sessionId=%d: failed to verify CURL settings! CURL: %s", "aaFileFtpClientOpen", id_,
-                  getCurlErrorString(code));
-        return false;
+        return print.fail(false, "%s(): sessionId=%d: failed to verify CURL settings! CURL: %s",
+                          "aaFileFtpClientOpen", id_, getCurlErrorString(code));
     }
     return set(function, CURLOPT_DIRLISTONLY, 0L, "failed to reset CURL action \"list directory\"");
 }
 
 Result LocalSession::open(const Login& login)
 {
-    if (!curl().isReady || !(curl_ = curl().create()) || !(loop_ = curl().createLoop())) {
-        print.err("%s(): sessionId=%d: cannot initialize libCURL!", "aaFileFtpClientOpen", id_);
-        return EAaFileFtpClientRet_CurlInitError;
-    }
+    if (!curl().isReady || !(curl_ = curl().create()) || !(loop_ = curl().createLoop()))
+        return print.fail(EAaFileFtpClientRet_CurlInitError, "%s(): sessionId=%d: cannot initialize libCURL!",
+                          "aaFileFtpClientOpen", id_);
     host_ = login.host;
     password_ = login.password ? login.password : "";
     return configure(login) && verify() ? EAaFileFtpClientRet_Ok : EAaFileFtpClientRet_CurlError;
@@ -311,12 +309,12 @@ Result LocalSession::makeUrl(const char* path, std::string& url) const
     static constexpr char function[] = "aaFileFtpClientMakeUrl";
     print.dbg("%s(): file path=\"%s\"", function, path);
     const std::string file = escaped(path), directory = *path == '/' ? "" : directory_;
-    if (host_.size() + directory.size() + file.size() > addressSize) {
-        print.err("%s(): the resulting URL (server-name plus destination file-path) exceeds internal buffer "
-                  "length.",
-                  function);
-        return EAaFileFtpClientRet_AddressTooLong;
-    }
+    if (host_.size() + directory.size() + file.size() > addressSize)
+        return print.fail(
+            EAaFileFtpClientRet_AddressTooLong,
+            "%s(): the resulting URL (server-name plus destination file-path) exceeds internal buffer "
+            "length.",
+            function);
     url = "ftp://" + host_ + directory + '/' + file;
     print.dbg("%s(): resulting URL=<QOXMCU_65>%s</QOXMCU_65>", function, url.c_str());
     return EAaFileFtpClientRet_Ok;
@@ -352,17 +350,15 @@ Result LocalSession::put(const char* source, const char* destination, u32 type)
     static constexpr char function[] = "AaFileFtpClientPut";
     if (host_ == "127.0.0.1" || host_ == "[::1]")
         if (const AaFileText native(AaFileGetAbsPath(source));
-            native && std::string_view(destination).starts_with(native.get())) {
-            print.err("%s(): sessionId=%d: it is not allowed to copy a file to itself on localhost! "
-                      "(src=\"%s\", dest=\"%s\")",
-                      function, id_, source, destination);
-            return EAaFileFtpClientRet_FileAlreadyExists;
-        }
+            native && std::string_view(destination).starts_with(native.get()))
+            return print.fail(EAaFileFtpClientRet_FileAlreadyExists,
+                              "%s(): sessionId=%d: it is not allowed to copy a file to itself on localhost! "
+                              "(src=\"%s\", dest=\"%s\")",
+                              function, id_, source, destination);
     AaTransferFile file(source, "r");
-    if (!file) {
-        print.err("%s(): sessionId=%d: source file \"%s\" does not exist!", function, id_, source);
-        return EAaFileFtpClientRet_FileNotFound;
-    }
+    if (!file)
+        return print.fail(EAaFileFtpClientRet_FileNotFound,
+                          "%s(): sessionId=%d: source file \"%s\" does not exist!", function, id_, source);
     std::string url;
     Result result = makeUrl(destination, url);
     if (!result && !(result = transfer(function, url, type, &file, nullptr)))
@@ -381,11 +377,10 @@ Result LocalSession::get(const char* source, const char* destination, u32 failIf
         return result;
     Destination file{id_, destination, streamBuffer_};
     const Result result = transfer(function, url, type, nullptr, &file);
-    if (file.state == Destination::Refused) {
-        print.err("%s(): sessionId=%d: cannot open destination file \"%s\" for writing!", function, id_,
-                  destination);
-        return EAaFileFtpClientRet_FileOpenError;
-    }
+    if (file.state == Destination::Refused)
+        return print.fail(EAaFileFtpClientRet_FileOpenError,
+                          "%s(): sessionId=%d: cannot open destination file \"%s\" for writing!", function,
+                          id_, destination);
     if (!result)
         print.dbg("%s(): sessionId=%d: successful FTP GET of file \"%s\" to \"%s\"", function, id_, source,
                   destination);

@@ -58,8 +58,7 @@ std::shared_ptr<Session> SessionTable::find(const char* function, u32 id)
         print.err("%s(): sessionId=%d: no valid CURL object!", lookup, int(id));
     else
         print.err("%s(): sessionId=%d is out of range (0..%d)!", lookup, int(id), int(size - 1));
-    print.err("%s(): cannot find sessionId=%d!", function, int(id));
-    return nullptr;
+    return print.fail(nullptr, "%s(): cannot find sessionId=%d!", function, int(id));
 }
 
 void SessionTable::remove(u32 id)

@@ -73,15 +73,6 @@ u32 sizeSetting(const char* tag, u32 fallback)
 
 } // namespace
 
-Result fail(Result result, const char* format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    AaSysLogVPrintE(EAaSysLogSeverityLevel_Err, print.featureId, format, arguments);
-    va_end(arguments);
-    return result;
-}
-
 const char* resultName(i32 code)
 {
     return wordsOf(code).name;
@@ -121,11 +112,11 @@ AaFileWriteLock lockPart(const std::string& name, const char* destination)
 Result renamePart(const char* function, const char* name, const char* destination)
 {
     if (AaTransferFile(destination, "r")) // somebody else has made it meanwhile
-        return fail(EAaFileSicFtpRet_FileAlreadyExists,
-                    "%s(): file \"%s\" already exists, must be removed first!", function, destination);
+        return print.fail(EAaFileSicFtpRet_FileAlreadyExists,
+                          "%s(): file \"%s\" already exists, must be removed first!", function, destination);
     if (const int result = AaFileRename(name, destination))
-        return fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
-                    function, name, destination, result);
+        return print.fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
+                          function, name, destination, result);
     if (const std::string outdated = std::string(name) + outdatedSuffix; outdated.size() < nameSize)
         AaFileRemove(outdated.c_str());
     return EAaFileSicFtpRet_OK;

@@ -7,12 +7,10 @@
 
 namespace sicftp {
 
-constexpr AaFeaturePrint print{aaRadKey("AaFileSicFtp")};
+constexpr AaResultPrint print{{aaRadKey("AaFileSicFtp")}};
 constexpr u32 microsecondsPerSecond = 1'000'000;
 constexpr u32 defaultClientTimeout = 30 * microsecondsPerSecond;
 
-// Prints why a step has failed and gives its result: return fail(EAaFileSicFtpRet_..., "%s(): why", __func__)
-Result fail(Result result, const char* format, ...) AA_PRINTF(2, 3);
 const char* resultName(i32 code);
 const char* resultText(i32 code);
 

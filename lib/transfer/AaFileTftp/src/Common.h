@@ -8,7 +8,7 @@
 
 namespace tftp {
 
-constexpr AaFeaturePrint print{aaRadKey("AaFileTftp")};
+constexpr AaResultPrint print{{aaRadKey("AaFileTftp")}};
 // A debug print whose arguments cost nothing while it is off: there are several for every block.
 #define TFTP_TRACE(...) (AaConfigRadGetValue(tftp::print.featureId) ? tftp::print.dbg(__VA_ARGS__) : void())
 

@@ -1,7 +1,7 @@
 // What TFTP, SicFtp and FTP have in common: local files that a peer has named, and settings from tags.
 #pragma once
 #include "AaConfigTag.h"
-#include "AaFeaturePrint.h"
+#include "AaResultPrint.h"
 #include "AaFileHelpers.h"
 #include "AaFileWriteLock.h"
 #include "AaNativePath.h"

@@ -55,8 +55,8 @@ MessageSender::Result MessageSender::createMessage(EMessageType type, unsigned s
     messages_[type] = AaMessage::create(ids_[type], payloadSize, peer_);
     if (messages_[type])
         return Success;
-    print.err("%s: Failed to create %s msgId=0x%X!", __func__, getMsgTypeStr(type), ids_[type]);
-    return Failure;
+    return print.fail(Failure, "%s: Failed to create %s msgId=0x%X!", __func__, getMsgTypeStr(type),
+                      ids_[type]);
 }
 
 void* MessageSender::getPayload(EMessageType type, size_t leastSize) const
@@ -82,10 +82,9 @@ MessageSender::Result MessageSender::sendMessage(EMessageType type)
 MessageSender::Result MessageSender::receiveMessage(EMessageType type, unsigned timeoutMicroseconds)
 {
     AaMessage message(aaSysComReceiveOnly(timeoutMicroseconds, {&ids_[type], 1}));
-    if (!message) {
-        print.err("%s: Failed to receive %s msgId=0x%X!", __func__, getMsgTypeStr(type), ids_[type]);
-        return Failure;
-    }
+    if (!message)
+        return print.fail(Failure, "%s: Failed to receive %s msgId=0x%X!", __func__, getMsgTypeStr(type),
+                          ids_[type]);
     if (messages_[type])
         print.wrn("%s: Message exists under %s pointer! Deleting it to handle newly received message with "
                   "msgId=0x%X!",

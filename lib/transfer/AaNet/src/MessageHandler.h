@@ -76,10 +76,8 @@ public:
 
     MessageSender::Result createRequest(unsigned extraSize)
     {
-        if (!this->isSysComInternallyInitialized()) {
-            print.err("%s: SysCom is not initialized for this object!", __func__);
-            return Failure;
-        }
+        if (!this->isSysComInternallyInitialized())
+            return print.fail(Failure, "%s: SysCom is not initialized for this object!", __func__);
         return this->createMessage(Request, sizeof(Req) + extraSize) ? Failure
                                                                      : this->point(this->request_, Request);
     }
@@ -105,10 +103,9 @@ public:
     // A request that is too short fails, but is taken over and can be answered.
     MessageSender::Result initWithReqData(void** msg)
     {
-        if (!msg || !*msg) {
-            print.err("%s: Passed %smessage pointer is null!", __func__, msg ? "" : "pointer to ");
-            return Failure;
-        }
+        if (!msg || !*msg)
+            return print.fail(Failure, "%s: Passed %smessage pointer is null!", __func__,
+                              msg ? "" : "pointer to ");
         this->initWithExistingCommunicationPoint(msg);
         return this->point(this->request_, Request);
     }

@@ -24,12 +24,6 @@ bool fitsAccountFiles(std::string_view directory)
            std::ranges::none_of(directory, [](u8 c) { return c == ':' || c < ' ' || c == '\x7F'; });
 }
 
-template <class... Values>
-EAaNetStatus refuse(const char* format, Values... values)
-{
-    print.err(format, values...);
-    return EAaNetStatus_InvalidParameter;
-}
 } // namespace
 
 EAaNetRet aaNetTranslateStatus(u32 status)
@@ -82,12 +76,15 @@ bool aaNetIsUserAuthTokenChangeSupported(std::string_view username)
 EAaNetStatus aaNetCheckUsername(const char* username)
 {
     if (!username)
-        return refuse("%s: Parameter username is a NULL pointer!", __func__);
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: Parameter username is a NULL pointer!",
+                          __func__);
     if (!*username)
-        return refuse("%s: Parameter username is an empty string!", __func__);
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: Parameter username is an empty string!",
+                          __func__);
     if (const size_t length = strlen(username); length < shortestName || length > longestName)
-        return refuse("%s: length of username <QOXMCU_40>%s</QOXMCU_40> (%zu) is not in range [%d,%d]!",
-                      __func__, username, length, shortestName, longestName);
+        return print.fail(EAaNetStatus_InvalidParameter,
+                          "%s: length of username <QOXMCU_40>%s</QOXMCU_40> (%zu) is not in range [%d,%d]!",
+                          __func__, username, length, shortestName, longestName);
     return EAaNetStatus_Ok;
 }
 
@@ -112,30 +109,38 @@ EAaNetStatus aaNetFTPCheckAddUserParams(const char* username, const char* passwo
         return status;
     const std::string_view name = username;
     if (name == "root" || aaNetIsUserAuthTokenChangeSupported(name))
-        return refuse("%s: adding user <QOXMCU_40>%s</QOXMCU_40> is not allowed!", __func__, username);
+        return print.fail(EAaNetStatus_InvalidParameter,
+                          "%s: adding user <QOXMCU_40>%s</QOXMCU_40> is not allowed!", __func__, username);
     if (name != anonymousUser) {
         if (!password || !*password)
-            return refuse("%s: password is GLO_NULL or empty string for non-anonymous user!", __func__);
+            return print.fail(EAaNetStatus_InvalidParameter,
+                              "%s: password is GLO_NULL or empty string for non-anonymous user!", __func__);
         if (const size_t length = strlen(password); length > longestPassword)
-            return refuse("%s: length of password is %zu, it is not in range [1,%d]!", __func__, length,
-                          longestPassword);
+            return print.fail(EAaNetStatus_InvalidParameter,
+                              "%s: length of password is %zu, it is not in range [1,%d]!", __func__, length,
+                              longestPassword);
     }
     if (!directory || !*directory)
-        return refuse("%s: working_directory is GLO_NULL or empty string!", __func__);
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: working_directory is GLO_NULL or empty string!",
+                          __func__);
     if (!fitsAccountFiles(directory))
-        return refuse("%s: working_directory has more than %zu characters, a colon or a control character!",
-                      __func__, longestDirectory);
+        return print.fail(
+            EAaNetStatus_InvalidParameter,
+            "%s: working_directory has more than %zu characters, a colon or a control character!", __func__,
+            longestDirectory);
     if (directory == sftpHome && !name.starts_with("sftp"))
         print.wrn(
             "%s: Trying to add SFTP user but username <QOXMCU_40>%s</QOXMCU_40> doesn't start with \"sftp\"!",
             __func__, username);
     if (!isAlphanumeric(name))
-        return refuse("%s: Parameter username does not consist only of alphanumeric characters!", __func__);
-    if (findUser(username)) {
-        print.err("%s: Username <QOXMCU_40>%s</QOXMCU_40> (length: %zu) already exists in the system!",
-                  __func__, username, name.size());
-        return EAaNetStatus_InvalidUser;
-    }
+        return print.fail(EAaNetStatus_InvalidParameter,
+                          "%s: Parameter username does not consist only of alphanumeric characters!",
+                          __func__);
+    if (findUser(username))
+        return print.fail(
+            EAaNetStatus_InvalidUser,
+            "%s: Username <QOXMCU_40>%s</QOXMCU_40> (length: %zu) already exists in the system!", __func__,
+            username, name.size());
     print.dbg("%s: Parameters for new user account are correct.", __func__);
     return EAaNetStatus_Ok;
 }

@@ -1,6 +1,6 @@
 // What the calls and the service have in common: results, and the rules for names and accounts.
 #pragma once
-#include "AaFeaturePrint.h"
+#include "AaResultPrint.h"
 #include "AaNetMsg.h"
 #include "AaPEXO.h"
 #include <optional>
@@ -9,7 +9,7 @@
 
 namespace AaNet {
 
-inline constexpr AaFeaturePrint print{aaRadKey("AaNet")};
+inline constexpr AaResultPrint print{{aaRadKey("AaNet")}};
 
 inline constexpr char maintenanceUser[] = "rcfo0gca", serviceUser[] = "serviceuser",
                       anonymousUser[] = "anonymous";

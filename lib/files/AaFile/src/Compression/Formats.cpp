@@ -56,10 +56,8 @@ bool hasCompressedMagicNumber(const char* path)
                                    {"zip (spanned)", "PK\7\10"},
                                    {"tar", "ustar"}};
     const AaFileStream stream(AaFileOpen(path, "r"));
-    if (!stream) {
-        print.err("%s(): Cannot open file %s ", __func__, path);
-        return false;
-    }
+    if (!stream)
+        return print.fail(false, "%s(): Cannot open file %s ", __func__, path);
     char bytes[8];
     const std::string_view start(bytes, AaFileRead(bytes, 1, sizeof bytes, stream.get()));
     if (start.empty()) {
@@ -89,14 +87,10 @@ bool checkAndCompress(const char* path, bool removeSource)
         return true;
     print.dbg("%s(): %s need to be compressed", "isNeedToBeCompressed", path);
     if (AaFileXzCompressExt(path, unfinished.c_str(), bufferSize, fastestPreset) ||
-        AaFileRename(unfinished.c_str(), twin.c_str())) {
-        print.err("%s(): Failed to compress file %s .", __func__, path);
-        return false;
-    }
-    if (removeSource && AaFileRemove(path)) {
-        print.err("%s(): Failed to remove file  %s .", __func__, path);
-        return false;
-    }
+        AaFileRename(unfinished.c_str(), twin.c_str()))
+        return print.fail(false, "%s(): Failed to compress file %s .", __func__, path);
+    if (removeSource && AaFileRemove(path))
+        return print.fail(false, "%s(): Failed to remove file  %s .", __func__, path);
     return true;
 }
 

@@ -70,20 +70,17 @@ bool SAaFileGzStream::start(const CompressedOpening& opening)
     bufferSize_ = opening.bufferSize;
     input_ = compressedBuffer(bufferSize_);
     output_ = compressedBuffer(reads ? 2 * u64(bufferSize_) : bufferSize_);
-    if (!input_ || !output_) {
-        print.err("%s(): Memory allocation (%u bytes) for gzip %s %s buffer failed! file \"%s\"",
-                  opening.function, bufferSize_, reads ? "read" : "write", input_ ? "output" : "input",
-                  opening.path);
-        return false;
-    }
+    if (!input_ || !output_)
+        return print.fail(false,
+                          "%s(): Memory allocation (%u bytes) for gzip %s %s buffer failed! file \"%s\"",
+                          opening.function, bufferSize_, reads ? "read" : "write",
+                          input_ ? "output" : "input", opening.path);
     const int result = reads ? inflateInit2(&coder_, rawData)
                              : deflateInit2(&coder_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipWrapper,
                                             memoryLevel, Z_DEFAULT_STRATEGY);
-    if (result != Z_OK) {
-        print.err("%s(): %s() failed! file \"%s\" (reason: %d)!", opening.function,
-                  reads ? "inflateInit2" : "deflateInit2", opening.path, result);
-        return false;
-    }
+    if (result != Z_OK)
+        return print.fail(false, "%s(): %s() failed! file \"%s\" (reason: %d)!", opening.function,
+                          reads ? "inflateInit2" : "deflateInit2", opening.path, result);
     coding_ = reads ? Inflating : Deflating;
     coder_.next_out = output_.get();
     coder_.avail_out = bufferSize_;

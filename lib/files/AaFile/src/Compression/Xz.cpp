@@ -42,18 +42,15 @@ bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
 {
     bufferSize_ = std::max<u32>(opening.bufferSize, aaXzMagicHeader.size()); // the first read brings it whole
     buffer_ = compressedBuffer(bufferSize_);
-    if (!buffer_) {
-        print.err("%s(): Memory allocation (%u bytes) for xz output buffer failed!fileName = \"%s\"",
-                  opening.function, bufferSize_, opening.path);
-        return false;
-    }
+    if (!buffer_)
+        return print.fail(false,
+                          "%s(): Memory allocation (%u bytes) for xz output buffer failed!fileName = \"%s\"",
+                          opening.function, bufferSize_, opening.path);
     const lzma_ret result =
         opening.reads() ? startDecoder() : lzma_easy_encoder(&coder_, preset, LZMA_CHECK_CRC32);
-    if (result != LZMA_OK) {
-        print.err("%s(): lzma %s failed! fileName = \"%s\" (reason: %d)!", opening.function,
-                  opening.reads() ? "decoder" : "encoder", opening.path, int(result));
-        return false;
-    }
+    if (result != LZMA_OK)
+        return print.fail(false, "%s(): lzma %s failed! fileName = \"%s\" (reason: %d)!", opening.function,
+                          opening.reads() ? "decoder" : "encoder", opening.path, int(result));
     if (!opening.reads()) {
         coder_.next_out = buffer_.get();
         coder_.avail_out = bufferSize_;

@@ -40,20 +40,12 @@ struct End {
 
 EAaFileRet check(const char* function, End& source, End& destination)
 {
-    if (const EAaFileRet result = aaFileCheckPathPortable(function, source.path, source.place)) {
-        print.err("%s(): srcPath \"%s\" is invalid!", function, shown(source.path));
-        return result;
-    }
+    if (const EAaFileRet result = aaFileCheckPathPortable(function, source.path, source.place))
+        return print.fail(result, "%s(): srcPath \"%s\" is invalid!", function, shown(source.path));
     const EAaFileRet result = aaFileCheckPathPortable(function, destination.path, destination.place);
     if (result)
         print.err("%s(): destPath \"%s\" is invalid!", function, shown(destination.path));
     return result;
-}
-
-EAaFileRet fail(const char* format, auto... arguments)
-{
-    print.err(format, arguments...);
-    return EAaFileRet_Error;
 }
 
 // Stored bytes are copied as they are. On the encrypted volume a plain file would lie open to everybody but
@@ -62,8 +54,9 @@ EAaFileRet copyTo(const End& destination, const char* from, const char* to, cons
                   bool preserve)
 {
     if (destination.place.volume == EAaFileVolume_Safe && S_ISREG(status.mode) && aaFileSecureIsPlain(from))
-        return fail("%s(): \"%s\" is not encrypted and is not copied to the secure volume!", "copyFile",
-                    from);
+        return print.fail(EAaFileRet_Error,
+                          "%s(): \"%s\" is not encrypted and is not copied to the secure volume!", "copyFile",
+                          from);
     return copyFile(from, to, status, preserve);
 }
 
@@ -72,26 +65,31 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
     if (const EAaFileRet result = check(__func__, source, destination))
         return result;
     if (!destination.resolve())
-        return fail("%s(): Could not alloc rootDst(%s, %s)", __func__, destination.place.mountPath,
-                    destination.place.relative);
+        return print.fail(EAaFileRet_Error, "%s(): Could not alloc rootDst(%s, %s)", __func__,
+                          destination.place.mountPath, destination.place.relative);
     if (!source.resolve())
-        return fail("%s(): Could not alloc rootSrc (%s, %s)", __func__, source.place.mountPath,
-                    source.place.relative);
+        return print.fail(EAaFileRet_Error, "%s(): Could not alloc rootSrc (%s, %s)", __func__,
+                          source.place.mountPath, source.place.relative);
     const char *from = source.native.c_str(), *to = destination.native.c_str();
     struct stat native, existing;
     if (lstat(from, &native)) {
         const Failure failure;
-        return fail("%s(): Failed call of stat() for source path (%s) . Reason %s (errno %d)", __func__, from,
-                    failure.reason, failure.error);
+        return print.fail(EAaFileRet_Error,
+                          "%s(): Failed call of stat() for source path (%s) . Reason %s (errno %d)", __func__,
+                          from, failure.reason, failure.error);
     }
     if (S_ISDIR(native.st_mode))
-        return fail("%s(): Source path \"%s\" refers to a directory, not a file.", __func__, from);
+        return print.fail(EAaFileRet_Error, "%s(): Source path \"%s\" refers to a directory, not a file.",
+                          __func__, from);
     if (lstat(to, &existing) == 0) {
         if (S_ISDIR(existing.st_mode))
-            return fail("%s(): Destination path \"%s\" refers to a directory, not a file.", __func__, to);
+            return print.fail(EAaFileRet_Error,
+                              "%s(): Destination path \"%s\" refers to a directory, not a file.", __func__,
+                              to);
     } else if (const Failure failure; failure.error != ENOENT) {
-        return fail("%s(): Failed call of stat() for dest path (%s). Reason %s (errno %d)", __func__, to,
-                    failure.reason, failure.error);
+        return print.fail(EAaFileRet_Error,
+                          "%s(): Failed call of stat() for dest path (%s). Reason %s (errno %d)", __func__,
+                          to, failure.reason, failure.error);
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
@@ -125,13 +123,14 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
         if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
             result = result ? result : step;
         else if (S_ISDIR(mode))
-            return fail("%s(): Unable to copy directory node \"%s\"", function, to.c_str());
+            return print.fail(EAaFileRet_Error, "%s(): Unable to copy directory node \"%s\"", function,
+                              to.c_str());
         else if (step == EAaFileRet_NotFound)
             print.wrn("%s(): Could not copy %s to %s (source file was removed during copy-dir operation)",
                       function, from.c_str(), to.c_str());
         else
-            result = fail("%s(): Could not copy %s to %s. Check previous traces.", function, from.c_str(),
-                          to.c_str());
+            result = print.fail(EAaFileRet_Error, "%s(): Could not copy %s to %s. Check previous traces.",
+                                function, from.c_str(), to.c_str());
     }
     return result;
 }
@@ -144,32 +143,34 @@ EAaFileRet aaFileCopyDir(End source, End destination, bool withAllItems, bool pr
     AaFileEntries entries;
     const EAaFileRet listed = place.operations().listDir(&entries.array, &entries.count, place.prefix(),
                                                          place.mountPath, place.relative, true, withAllItems);
-    if (listed && listed != EAaFileRet_NotPortable) {
-        print.err("%s(): aaFileListDir() failed to list \"%s\"! (rc=%d)", __func__, source.path, listed);
-        return listed;
-    }
+    if (listed && listed != EAaFileRet_NotPortable)
+        return print.fail(listed, "%s(): aaFileListDir() failed to list \"%s\"! (rc=%d)", __func__,
+                          source.path, listed);
     for (End* end : {&destination, &source})
         if (!end->resolve())
-            return fail(
+            return print.fail(
+                EAaFileRet_Error,
                 "%s(): createPathNode() failed! (%s=GLO_NULL, prefix=\"%s\", mnt=\"%s\", barePath=\"%s\")",
                 __func__, end == &source ? "rootSrc" : "rootDst", end->place.prefix(), end->place.mountPath,
                 end->place.relative);
     const char *from = source.native.c_str(), *to = destination.native.c_str();
     if (destination.realFolder().starts_with(source.realFolder()))
-        return fail("%s(): destination path (%s) is either equal to or located into source path (%s)",
-                    __func__, to, from);
+        return print.fail(EAaFileRet_Error,
+                          "%s(): destination path (%s) is either equal to or located into source path (%s)",
+                          __func__, to, from);
     struct stat native;
     if (stat(from, &native)) {
         const Failure failure;
-        return fail("%s(): Failed call of stat(%s) for source dir. Reason %s (errno %d)", __func__, from,
-                    failure.reason, failure.error);
+        return print.fail(EAaFileRet_Error,
+                          "%s(): Failed call of stat(%s) for source dir. Reason %s (errno %d)", __func__,
+                          from, failure.reason, failure.error);
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
     const AaFileWriteLock lock(destination.native);
     const EAaFileRet result = createDirectoryNode(to, status, preserve);
     if (result && result != EAaFileRet_AttributeError)
-        return fail("%s(): Unable to copy root directory node \"%s\"", __func__, to);
+        return print.fail(EAaFileRet_Error, "%s(): Unable to copy root directory node \"%s\"", __func__, to);
     return copyEntries(__func__, entries, source, destination, preserve, result);
 }
 

@@ -42,8 +42,7 @@ private:
     // Every text begins with the function and ends with the file's name and descriptor.
     bool fail(const char* format, auto... arguments) const
     {
-        print.err(format, function_, arguments..., path_.c_str(), descriptor());
-        return false;
+        return print.fail(false, format, function_, arguments..., path_.c_str(), descriptor());
     }
     const char* readFailure() const { return ferror(stream_.filePtr) ? strerror(errno) : "end of file"; }
 
@@ -119,11 +118,9 @@ bool Opening::readHead()
         return fail("%s(): read error for encrypted file key len! (Reason: %s) file %s, fd %d",
                     readFailure());
     length = be64toh(length);
-    if (length == 0 || length > maxSealedSize) {
-        print.err("%s(): Invalid key size found! file \"%s\" key size %zu", function_, path_.c_str(),
-                  size_t(length));
-        return false;
-    }
+    if (length == 0 || length > maxSealedSize)
+        return print.fail(false, "%s(): Invalid key size found! file \"%s\" key size %zu", function_,
+                          path_.c_str(), size_t(length));
     print.dbg("%s(): read length of encrypted file key = %zu", function_, size_t(length));
     sealed_.resize(length);
     return fread(sealed_.data(), length, 1, stream_.filePtr) == 1 ||

@@ -104,9 +104,8 @@ int AaFileSecure_Close(SAaFileStream* common)
 
 int notSupported(const char* function, SAaFileStream* stream)
 {
-    print.err("%s(): Operation not supported for secure streams (file %s, fd %d).", function, stream->absPath,
-              secure(stream).descriptor());
-    return -1;
+    return print.fail(-1, "%s(): Operation not supported for secure streams (file %s, fd %d).", function,
+                      stream->absPath, secure(stream).descriptor());
 }
 
 } // namespace

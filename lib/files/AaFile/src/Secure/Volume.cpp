@@ -26,11 +26,9 @@ bool readTag(const char* function, const char* tag, const char* what, std::strin
     if (AaConfigTagGet(tag, &value, &length) || !value)
         return true;
     const AaFileText copy(static_cast<char*>(value));
-    if (length == 0 || length >= textSize) {
-        print.err("%s(): given length %u of %s exceeds internal buffer-size %zu", function, length, what,
-                  textSize);
-        return false;
-    }
+    if (length == 0 || length >= textSize)
+        return print.fail(false, "%s(): given length %u of %s exceeds internal buffer-size %zu", function,
+                          length, what, textSize);
     text.assign(copy.get(), strnlen(copy.get(), length));
     return true;
 }
@@ -60,10 +58,10 @@ int AaFileSecureInitVars()
         aaFileConnectEngine();
         return 0;
     } catch (const Except& except) {
-        print.err(
+        return print.fail(
+            -1,
             "%s(): caught exception when trying to establish connnection with CryptoAgent! (Exception: %s)",
             __func__, except.Text());
-        return -1;
     }
 }
 
@@ -82,10 +80,10 @@ bool aaFileSecureMount(std::string folder)
     if (isMissing && (mkdir(path, 0755) == 0 || errno == EEXIST))
         return true;
     const Failure failure;
-    print.err(isMissing ? "%s(): Failed call to create mountpoint ('%s'), Reason: %s (errno = %d)"
-                        : "%s(): Failed call of stat('%s'), Reason: %s (errno = %d)",
-              __func__, path, failure.reason, failure.error);
-    return false;
+    return print.fail(false,
+                      isMissing ? "%s(): Failed call to create mountpoint ('%s'), Reason: %s (errno = %d)"
+                                : "%s(): Failed call of stat('%s'), Reason: %s (errno = %d)",
+                      __func__, path, failure.reason, failure.error);
 }
 
 int AaFileSecure_Open(const char* mountPath, SAaFileStream* streamObj, const char* filename, const char* mode,
@@ -94,24 +92,20 @@ int AaFileSecure_Open(const char* mountPath, SAaFileStream* streamObj, const cha
     AA_ASSERT(0 != streamObj);
     AA_ASSERT(0 != filename);
     AA_ASSERT(0 != mode);
-    if (!aaFileHasEngine()) {
-        print.err("%s(): no connection to CryptoAgent! file %s, fd %d", __func__, filename, -1);
-        return 0;
-    }
+    if (!aaFileHasEngine())
+        return print.fail(0, "%s(): no connection to CryptoAgent! file %s, fd %d", __func__, filename, -1);
     if (!isMounted && !aaFileSecureMount(mountPath)) {
         print.err("AaFileInitSecure(): Cannot mount secure-volume '%s' at mount-point '%s'", volumeName,
                   mountPath);
-        print.err("%s(): AaFileSecureMount() failed! (ret=%d)", __func__, -1);
-        return 0;
+        return print.fail(0, "%s(): AaFileSecureMount() failed! (ret=%d)", __func__, -1);
     }
     isMounted = true;
-    if (attributes != AAFILE_ATTR_READ && attributes != AAFILE_ATTR_WRITE) {
-        print.err(
+    if (attributes != AAFILE_ATTR_READ && attributes != AAFILE_ATTR_WRITE)
+        return print.fail(
+            0,
             "%s(): invalid mode %s, attributes %d, for secure file %s. Read-only or write-only modes are "
             "allowed.",
             __func__, mode, int(attributes), filename);
-        return 0;
-    }
     return AaFileSecureOpen(mountPath, *static_cast<SecureStream*>(streamObj), filename, mode, attributes,
                             error);
 }
@@ -121,16 +115,16 @@ EAaFileRet AaFileSecureRemove(const char* absPath)
     AA_ASSERT(0 != absPath);
     if (isMounted)
         return AaFileStdio_Remove(absPath);
-    print.err("%s(): Found not mounted secure-storage volume while removing file %s", __func__, absPath);
-    return EAaFileRet_Error;
+    return print.fail(EAaFileRet_Error,
+                      "%s(): Found not mounted secure-storage volume while removing file %s", __func__,
+                      absPath);
 }
 
 EAaFileRet AaFileSecureRename(const char* mountPath, const char* source, const char* destination)
 {
     if (isMounted)
         return AaFileStdio_Rename(mountPath, source, destination);
-    print.err("AaFileRenameSecure(): secure-storage volume is not mounted yet");
-    return EAaFileRet_Error;
+    return print.fail(EAaFileRet_Error, "AaFileRenameSecure(): secure-storage volume is not mounted yet");
 }
 
 } // namespace

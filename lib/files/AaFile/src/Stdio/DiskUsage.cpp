@@ -9,31 +9,21 @@ static u32 isMountPoint(const char* function, const char* path)
 {
     static constexpr u32 unknown = 2;
     const AaFileText native(AaFileGetAbsPath(path));
-    if (!native) {
-        print.err("%s(): AaFileGetAbsPath() failed, provided path \"%s\" is incorrect!", function,
-                  shown(path));
-        return unknown;
-    }
+    if (!native)
+        return print.fail(unknown, "%s(): AaFileGetAbsPath() failed, provided path \"%s\" is incorrect!",
+                          function, shown(path));
     struct stat own, parent;
-    if (stat(native.get(), &own)) {
-        print.err("%s(): Stat failed on provided path \"%s\"!", function, path);
-        return unknown;
-    }
-    if (!S_ISDIR(own.st_mode)) {
-        print.err("%s(): Provided path \"%s\" is not a directory!", function, path);
-        return unknown;
-    }
+    if (stat(native.get(), &own))
+        return print.fail(unknown, "%s(): Stat failed on provided path \"%s\"!", function, path);
+    if (!S_ISDIR(own.st_mode))
+        return print.fail(unknown, "%s(): Provided path \"%s\" is not a directory!", function, path);
     char parentPath[PATH_MAX];
     const int length = snprintf(parentPath, sizeof parentPath, "%s/..", native.get());
-    if (length >= int(sizeof parentPath)) {
-        print.err("%s(): parentPath is truncated! (snprintf() returned %d > %d)", function, length,
-                  int(sizeof parentPath));
-        return unknown;
-    }
-    if (stat(parentPath, &parent)) {
-        print.err("%s(): Stat failed on parent path \"%s\"!", function, parentPath);
-        return unknown;
-    }
+    if (length >= int(sizeof parentPath))
+        return print.fail(unknown, "%s(): parentPath is truncated! (snprintf() returned %d > %d)", function,
+                          length, int(sizeof parentPath));
+    if (stat(parentPath, &parent))
+        return print.fail(unknown, "%s(): Stat failed on parent path \"%s\"!", function, parentPath);
     return own.st_dev != parent.st_dev || own.st_ino == parent.st_ino;
 }
 
@@ -51,9 +41,8 @@ static i64 usedDiskSize(const char* nativePath)
     struct stat status;
     if (stat(nativePath, &status) == 0)
         return status.st_blocks * blockSize;
-    print.err("%s(): Can not execute stat() for \"%s\", errno=%d (reason: %m)",
-              "aaFileGetUsedDiskSizeOfAbsFileName", nativePath, errno);
-    return -1;
+    return print.fail(-1, "%s(): Can not execute stat() for \"%s\", errno=%d (reason: %m)",
+                      "aaFileGetUsedDiskSizeOfAbsFileName", nativePath, errno);
 }
 
 static const char* shortOutcome(i64 size)
@@ -63,10 +52,8 @@ static const char* shortOutcome(i64 size)
 
 i64 AaFileGetUsedDiskSize(SAaFileStream* stream)
 {
-    if (!stream) {
-        print.err("%s(): Given stream pointer is NULL.", __func__);
-        return -1;
-    }
+    if (!stream)
+        return print.fail(-1, "%s(): Given stream pointer is NULL.", __func__);
     const int fd = fileno(stream->filePtr);
     print.dbg("%s() [ENTRY]: stream = %p, file \"%s\", fd = %d", __func__, static_cast<void*>(stream),
               stream->absPath, fd);

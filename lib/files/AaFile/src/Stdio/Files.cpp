@@ -110,15 +110,11 @@ EAaFileRet renameResult(int error)
 int AaFileStdio_Open(const char* mountPath, SAaFileStream* stream, const char* relative, const char* mode,
                      u32 attributes, int* error)
 {
-    if (!mountPath) {
-        print.err("%s(): Mount point uninitialized.", __func__);
-        return 0;
-    }
+    if (!mountPath)
+        return print.fail(0, "%s(): Mount point uninitialized.", __func__);
     AaFileText path = aaFileJoin(mountPath, relative);
-    if (!path) {
-        print.err("%s(): Cannot alloc mem to store file name %s%s", __func__, mountPath, relative);
-        return 0;
-    }
+    if (!path)
+        return print.fail(0, "%s(): Cannot alloc mem to store file name %s%s", __func__, mountPath, relative);
     const bool exclusive = mode[0] == 'w' && mode[1] == 'x';
     FILE* file = exclusive ? createExclusively(path.get(), error) : openNative(path.get(), mode, error);
     if (!file)
@@ -147,16 +143,13 @@ EAaFileRet AaFileStdio_Remove(const char* nativePath)
 
 EAaFileRet AaFileStdio_Rename(const char* mountPath, const char* source, const char* destination)
 {
-    if (!mountPath) {
-        print.err("%s(): Mount point uninitialized.", __func__);
-        return EAaFileRet_NoMemory;
-    }
+    if (!mountPath)
+        return print.fail(EAaFileRet_NoMemory, "%s(): Mount point uninitialized.", __func__);
     const AaFileText from = aaFileJoin(mountPath, source), to = aaFileJoin(mountPath, destination);
-    if (!from || !to) {
-        print.err("%s(): Failed to create %s for \"%s%s\". Failed to allocate memory.", __func__,
-                  from ? "destFilePath" : "srcFilePath", mountPath, from ? destination : source);
-        return EAaFileRet_NoMemory;
-    }
+    if (!from || !to)
+        return print.fail(EAaFileRet_NoMemory,
+                          "%s(): Failed to create %s for \"%s%s\". Failed to allocate memory.", __func__,
+                          from ? "destFilePath" : "srcFilePath", mountPath, from ? destination : source);
     print.dbg("%s(): renaming \"%s\" to \"%s\"", __func__, from.get(), to.get());
     if (rename(from.get(), to.get()) == 0) {
         print.dbg("%s(): successfully renamed \"%s\" to \"%s\"", __func__, from.get(), to.get());
@@ -173,25 +166,23 @@ EAaFileRet AaFileStdio_CreateDir(const char* nativePath)
     if (mkdir(nativePath, 0755) == 0)
         return EAaFileRet_Ok;
     const int error = errno;
-    if (error != EEXIST) {
-        print.err("%s(): creating directory %s. Reason: %s (errno = %d)", __func__, nativePath,
-                  strerror(error), error);
-        return EAaFileRet_Error;
-    }
+    if (error != EEXIST)
+        return print.fail(EAaFileRet_Error, "%s(): creating directory %s. Reason: %s (errno = %d)", __func__,
+                          nativePath, strerror(error), error);
     struct stat status;
     if (stat(nativePath, &status)) {
         const int reason = errno;
-        print.err("%s(): failed call of stat on %s. Reason: %s (errno %d)", __func__, nativePath,
-                  strerror(reason), reason);
-        return EAaFileRet_Error;
+        return print.fail(EAaFileRet_Error, "%s(): failed call of stat on %s. Reason: %s (errno %d)",
+                          __func__, nativePath, strerror(reason), reason);
     }
     if (S_ISDIR(status.st_mode)) {
         print.inf("%s(): creating directory %s. Reason: %s (errno = %d)", __func__, nativePath,
                   strerror(error), error);
         return EAaFileRet_AlreadyExists;
     }
-    print.err("%s(): creating directory %s, file has same name as directory to be created!. Reason: %s "
-              "(errno = %d)",
-              __func__, nativePath, strerror(error), error);
-    return EAaFileRet_Error;
+    return print.fail(
+        EAaFileRet_Error,
+        "%s(): creating directory %s, file has same name as directory to be created!. Reason: %s "
+        "(errno = %d)",
+        __func__, nativePath, strerror(error), error);
 }

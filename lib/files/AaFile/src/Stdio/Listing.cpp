@@ -58,15 +58,15 @@ public:
 private:
     bool tooLong(const char* mountPath, const char* relative) const
     {
-        print.err("%s(): Absolute path is larger than OS supported size (%d) (\"%s\" + \"%s\")",
-                  "createPathNode", PATH_MAX, mountPath, relative);
-        return false;
+        return print.fail(false,
+                          "%s(): Absolute path is larger than OS supported size (%d) (\"%s\" + \"%s\")",
+                          "createPathNode", PATH_MAX, mountPath, relative);
     }
     bool failedAt(const char* step, const char* name) const
     {
-        print.err("%s(): Failed %s for \"%s\"! absPath = \"%s\", recursive = %s, withAllItems = %s",
-                  "stdioListDir", step, name, path_, truth(recursive_), truth(withAllItems_));
-        return false;
+        return print.fail(false,
+                          "%s(): Failed %s for \"%s\"! absPath = \"%s\", recursive = %s, withAllItems = %s",
+                          "stdioListDir", step, name, path_, truth(recursive_), truth(withAllItems_));
     }
     bool append(const char* text, size_t length);
     void cut(size_t length)
@@ -91,10 +91,9 @@ private:
 
 bool Walk::append(const char* text, size_t length)
 {
-    if (length_ + length >= sizeof path_) {
-        print.err("%s(): Cannot accomodate new element %s alongside path %s", "stdioListDir", text, path_);
-        return false;
-    }
+    if (length_ + length >= sizeof path_)
+        return print.fail(false, "%s(): Cannot accomodate new element %s alongside path %s", "stdioListDir",
+                          text, path_);
     std::memcpy(path_ + length_, text, length);
     cut(length_ + length);
     return true;
@@ -130,10 +129,9 @@ Node* Walk::newNode(size_t nameAt)
     const size_t relativeLength = length_ - mountLength_;
     const size_t size = sizeof(Node) + prefixLength_ + relativeLength + 1;
     void* block = AaMemAlloc(AAMEM_POOL_BDM, u32(size));
-    if (!block) {
-        print.err("%s(): AaMemAlloc() failed to allocate %d bytes for \"%s\"!", function, int(size), path_);
-        return nullptr;
-    }
+    if (!block)
+        return print.fail(nullptr, "%s(): AaMemAlloc() failed to allocate %d bytes for \"%s\"!", function,
+                          int(size), path_);
     auto* node = new (block) Node{};
     node->path = reinterpret_cast<char*>(node + 1);
     std::memcpy(node->path, prefix_, prefixLength_);
@@ -181,9 +179,8 @@ bool Walk::readDirectory(bool isTop)
         const int error = errno;
         if (error == ENOENT && !isTop) // removed since it was found
             return true;
-        print.err("%s(): cannot open directory %s, Reason: %s (errno = %d)", function, path_, strerror(error),
-                  error);
-        return false;
+        return print.fail(false, "%s(): cannot open directory %s, Reason: %s (errno = %d)", function, path_,
+                          strerror(error), error);
     }
     const u32 before = count_;
     bool good = path_[length_ - 1] == '/' || append("/", 1);
@@ -220,11 +217,9 @@ bool Walk::toArray(SAaFileDirNode**& array, u32& count)
         return true;
     const size_t size = (size_t(count_) + 1) * sizeof(Node*);
     array = static_cast<Node**>(AaMemAlloc(AAMEM_POOL_BDM, u32(size)));
-    if (!array) {
-        print.err("%s(): AaMemAlloc() failed to allocate %d bytes for dnode directory array!",
-                  "AaFileStdio_ListDir", int(size));
-        return false;
-    }
+    if (!array)
+        return print.fail(false, "%s(): AaMemAlloc() failed to allocate %d bytes for dnode directory array!",
+                          "AaFileStdio_ListDir", int(size));
     count = count_;
     Node** to = array;
     for (Node* node = first_; node; node = node->next)

@@ -41,8 +41,7 @@ int makeFolder(const char* path, mode_t mode)
 
 int unreadable(const char* tag, EAaConfigRet result)
 {
-    print.err("%s(): Failed to get tag \"%s\"! (configRet = %d)", mounting, tag, int(result));
-    return EINVAL;
+    return print.fail(EINVAL, "%s(): Failed to get tag \"%s\"! (configRet = %d)", mounting, tag, int(result));
 }
 
 class RamDisk {
@@ -115,11 +114,9 @@ int RamDisk::readTags()
     u32 kiB = 0;
     if (const EAaConfigRet result = AaConfigTagGetU32(aaTagFsRamlSize, &kiB))
         return unreadable(aaTagFsRamlSize, result);
-    if (kiB < minSizeKiB || kiB > maxSizeKiB) {
-        print.err("%s(): /raml volume size of %u is not in the allowed range of [%u,%u] kB!", mounting, kiB,
-                  minSizeKiB, maxSizeKiB);
-        return EINVAL;
-    }
+    if (kiB < minSizeKiB || kiB > maxSizeKiB)
+        return print.fail(EINVAL, "%s(): /raml volume size of %u is not in the allowed range of [%u,%u] kB!",
+                          mounting, kiB, minSizeKiB, maxSizeKiB);
     bytes_ = kiB * 1024;
     void* value = nullptr;
     u32 length = 0;

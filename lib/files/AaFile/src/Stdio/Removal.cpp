@@ -78,9 +78,9 @@ EAaFileRet removeLink(const char* path)
         print.dbg("%s(): Successfully removed symbolic link to directory \"%s\"", function, path);
         return EAaFileRet_Ok;
     }
-    print.err("%s(): Failed to remove symbolic link to directory \"%s\"! (errno = %d: %m)", function, path,
-              errno);
-    return EAaFileRet_Error;
+    return print.fail(EAaFileRet_Error,
+                      "%s(): Failed to remove symbolic link to directory \"%s\"! (errno = %d: %m)", function,
+                      path, errno);
 }
 
 // "." and "..": the folder could not be removed, but only after all that is in it.
@@ -98,29 +98,24 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
     AA_ASSERT(prefix && *prefix);
     AA_ASSERT(relative != 0);
     const AaFileText root = aaFileJoin(mountPath, relative), slashFree = aaFileJoin(mountPath, relative);
-    if (!root || !slashFree) {
-        print.err("%s(): failed to create root path directory \"%s\" + \"%s\"!", function, mountPath,
-                  relative);
-        return EAaFileRet_Error;
-    }
+    if (!root || !slashFree)
+        return print.fail(EAaFileRet_Error, "%s(): failed to create root path directory \"%s\" + \"%s\"!",
+                          function, mountPath, relative);
     for (char* end = slashFree.get() + std::strlen(slashFree.get());
          end > slashFree.get() + 1 && end[-1] == '/';)
         *--end = '\0';
-    if (endsInDots(slashFree.get())) {
-        print.err("%s(): \"%s%s\" names no directory that can be removed!", function, prefix, relative);
-        return EAaFileRet_Error;
-    }
+    if (endsInDots(slashFree.get()))
+        return print.fail(EAaFileRet_Error, "%s(): \"%s%s\" names no directory that can be removed!",
+                          function, prefix, relative);
     if (isLinkToDirectory(slashFree.get()))
         return removeLink(slashFree.get());
 
     AaCancelGuard whole;
     SAaFileDirNode** entries = nullptr;
     u32 count = 0;
-    if (AaFileStdio_ListDir(&entries, &count, prefix, mountPath, relative, true, true)) {
-        print.err("%s(): Could not get directory listing for %s %s %s", function, mountPath, prefix,
-                  relative);
-        return EAaFileRet_Error;
-    }
+    if (AaFileStdio_ListDir(&entries, &count, prefix, mountPath, relative, true, true))
+        return print.fail(EAaFileRet_Error, "%s(): Could not get directory listing for %s %s %s", function,
+                          mountPath, prefix, relative);
     bool good = removeEntries(entries, count, mountPath, std::strlen(prefix));
     AaFileFreeListDirArray(&entries);
     if (rmdir(root.get())) {

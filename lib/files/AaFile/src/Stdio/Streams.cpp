@@ -237,11 +237,9 @@ u32 AaFileStdio_ChangeNotif(u32 traceConfig)
     static constexpr u32 rangeError = 34;
     for (const Selector& selector : selectors) {
         const u32 value = traceConfig & 3;
-        if (value > 1) {
-            print.err("%s(): Invalid trace ID (%d) for %s(). Must be in range [0..%d)", __func__, int(value),
-                      selector.name, 2);
-            return rangeError;
-        }
+        if (value > 1)
+            return print.fail(rangeError, "%s(): Invalid trace ID (%d) for %s(). Must be in range [0..%d)",
+                              __func__, int(value), selector.name, 2);
         selector.select(stdioStreamOperations, value);
         traceConfig >>= 2;
     }

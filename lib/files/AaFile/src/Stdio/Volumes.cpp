@@ -200,17 +200,14 @@ MountText::MountText(const void* value, u32 length)
 
 bool isUsableTagValue(const char* name, const void* value, u32 length)
 {
-    if (!name || !value || length == 0) {
-        print.err("%s(): Received name = %p value = %p length = %u", "configListener",
-                  static_cast<const void*>(name), value, length);
-        return false;
-    }
-    if (length > AAFILE_MOUNT_PATH_SIZE) {
-        print.err("%s(): length %u of value \"%.*s\" in tag \"%s\" is bigger than allowed maximum %u",
-                  "configListener", length, int(length), static_cast<const char*>(value), name,
-                  AAFILE_MOUNT_PATH_SIZE);
-        return false;
-    }
+    if (!name || !value || length == 0)
+        return print.fail(false, "%s(): Received name = %p value = %p length = %u", "configListener",
+                          static_cast<const void*>(name), value, length);
+    if (length > AAFILE_MOUNT_PATH_SIZE)
+        return print.fail(false,
+                          "%s(): length %u of value \"%.*s\" in tag \"%s\" is bigger than allowed maximum %u",
+                          "configListener", length, int(length), static_cast<const char*>(value), name,
+                          AAFILE_MOUNT_PATH_SIZE);
     return true;
 }
 

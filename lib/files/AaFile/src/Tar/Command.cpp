@@ -94,8 +94,7 @@ bool TarCommand::run() const
 
 bool TarCommand::fail(int status) const
 {
-    print.err("%s(): command failed! (cmdRetCode=%d)", function, status);
-    return false;
+    return print.fail(false, "%s(): command failed! (cmdRetCode=%d)", function, status);
 }
 
 std::string tarPath(const char* function, const char* what, const char* path)

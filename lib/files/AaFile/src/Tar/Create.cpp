@@ -60,23 +60,19 @@ bool Creation::hasUsableItem(u32 index) const
     }
     if (isArray)
         print.dbg("%s(): %d. file = %s", function, int(index + 1), item);
-    if (aaFileIsSameFile(item, archive)) {
-        print.err("%s(): Item \"%s\" is the archive itself!", function, item);
-        return false;
-    }
+    if (aaFileIsSameFile(item, archive))
+        return print.fail(false, "%s(): Item \"%s\" is the archive itself!", function, item);
     // tar stores a special file without opening it.
     if (AaFileDirExists(item) || aaFileIsSpecial(item) || AaFileStream(AaFileOpen(item, "r")))
         return true;
-    print.err("%s(): Could not open item \"%s\" in read mode!", function, item);
-    return false;
+    return print.fail(false, "%s(): Could not open item \"%s\" in read mode!", function, item);
 }
 
 bool Creation::hasUsableArchive() const
 {
-    if (!aaFileIsSeekInVolumePossible(archive) || aaFileIsSpecial(archive)) {
-        print.err("%s(): Tar command is not able to execute on given path \"%s\"!", function, archive);
-        return false;
-    }
+    if (!aaFileIsSeekInVolumePossible(archive) || aaFileIsSpecial(archive))
+        return print.fail(false, "%s(): Tar command is not able to execute on given path \"%s\"!", function,
+                          archive);
     if (aaFileCheckPortableName(archive))
         return true;
     print.err("%s(): Given archive path (%s) contains illegal characters!", function, archive);

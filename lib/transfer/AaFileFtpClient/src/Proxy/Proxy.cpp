@@ -88,10 +88,9 @@ Result aaFileFtpClient_OpenSessionHndl(OpenRequest& request, Response& response)
         result = AaFileFtpClientOpenWithPort(&id, ended(request.server), request.port, ended(request.user),
                                              ended(request.password), request.transferMode);
     } while (result == EAaFileFtpClientRet_MaxNumOfFtpSessions && clients.removeAbandoned());
-    if (result) {
-        print.err("%s(): AaFileFtpClientOpenWithPort() failed, respPayload->status=%d", __func__, result);
-        return result;
-    }
+    if (result)
+        return print.fail(result, "%s(): AaFileFtpClientOpenWithPort() failed, respPayload->status=%d",
+                          __func__, result);
     print.inf("%s(): sessionId=%d: remote FTP client session opened successfully: "
               "server=<QOXMCU_65>%s</QOXMCU_65>, port=%u, user=<QOXMCU_40>%s</QOXMCU_40>, mode=%d",
               __func__, int(id), request.server, request.port, request.user, int(request.transferMode));

@@ -70,15 +70,14 @@ private:
     template <class Request>
     Result transfer(Kind kind, Request request, const char* source, const char* destination)
     {
-        if (request.transferType > EAaFileFtpClientTransferType_Ascii) {
-            print.err("%s, unsupported transferType =%d", kind.function, int(request.transferType));
-            return EAaFileFtpClientRet_UndefinedError;
-        }
+        if (request.transferType > EAaFileFtpClientTransferType_Ascii)
+            return print.fail(EAaFileFtpClientRet_UndefinedError, "%s, unsupported transferType =%d",
+                              kind.function, int(request.transferType));
         if (std::strlen(source) >= pathSize ||
             std::strlen(destination) >= pathSize) { // cut, it names another file
-            print.err("%s(): sessionId=%d: file path exceeds internal buffer length (%u)!", kind.function,
-                      id_, pathSize);
-            return EAaFileFtpClientRet_AddressTooLong;
+            return print.fail(EAaFileFtpClientRet_AddressTooLong,
+                              "%s(): sessionId=%d: file path exceeds internal buffer length (%u)!",
+                              kind.function, id_, pathSize);
         }
         aaCopyText(request.paths.source, source);
         aaCopyText(request.paths.destination, destination);
@@ -99,10 +98,9 @@ Result RemoteSession::exchange(Kind kind, AaMessage request)
     static constexpr size_t mostAbandoned = 8;
     static constexpr u64 microsecondsPerSecond = 1'000'000;
     const AaAsker asker;
-    if (!asker) {
-        print.err("%s: AaSysComComunicationInit failed", kind.function);
-        return EAaFileFtpClientRet_UndefinedError;
-    }
+    if (!asker)
+        return print.fail(EAaFileFtpClientRet_UndefinedError, "%s: AaSysComComunicationInit failed",
+                          kind.function);
     const bool isAbandoned = std::ranges::find(abandoned_, asker.address()) != abandoned_.end();
     // While this address is held, the next one is another.
     const Result fromAnother = isAbandoned ? exchange(kind, std::move(request)) : EAaFileFtpClientRet_Ok;
@@ -111,10 +109,9 @@ Result RemoteSession::exchange(Kind kind, AaMessage request)
     if (isAbandoned)
         return fromAnother;
 
-    if (!asker.send(std::move(request))) {
-        print.err("%s() AAFILE_FTP_REMOTE_CLIENT_%s creation failed", kind.function, kind.name);
-        return EAaFileFtpClientRet_UndefinedError;
-    }
+    if (!asker.send(std::move(request)))
+        return print.fail(EAaFileFtpClientRet_UndefinedError,
+                          "%s() AAFILE_FTP_REMOTE_CLIENT_%s creation failed", kind.function, kind.name);
     const u64 seconds = u64(timeout_) + 1;
     if (const AaMessage answer =
             asker.await({AAFILE_FTP_REMOTE_CLIENT_RESP},
@@ -140,26 +137,24 @@ Result RemoteSession::judge(Kind kind, const AaMessage& answer)
     if (const i32 turned = i32(aaSwap(u32(response_.status)));
         isStatus(turned) && !isStatus(response_.status))
         response_.status = turned;
-    if (answer.size() < sizeof response_ || !isStatus(response_.status)) {
-        print.err("%s(): malformed response from 0x%08X", kind.function, answer.sender());
-        return EAaFileFtpClientRet_UndefinedError;
-    }
+    if (answer.size() < sizeof response_ || !isStatus(response_.status))
+        return print.fail(EAaFileFtpClientRet_UndefinedError, "%s(): malformed response from 0x%08X",
+                          kind.function, answer.sender());
     if (response_.status || kind.id == AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ || response_.sessionId == remoteId_)
         return Result(response_.status);
-    print.err("%s() cs->remoteSessionId = %d != respPayload->sessionId = %d", kind.function, int(remoteId_),
-              int(response_.sessionId));
-    return EAaFileFtpClientRet_InvalidSession;
+    return print.fail(EAaFileFtpClientRet_InvalidSession,
+                      "%s() cs->remoteSessionId = %d != respPayload->sessionId = %d", kind.function,
+                      int(remoteId_), int(response_.sessionId));
 }
 
 Result RemoteSession::open(const Login& login)
 {
     static constexpr Kind kind{"aaFileFtpClient_OpenSessionReq", AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ,
                                "OPEN_REQ"};
-    if (!login.password) {
-        print.err("%s() invalid parameter(s), server=%p, user=%p, password=%p", kind.function, login.server,
-                  login.user, login.password);
-        return EAaFileFtpClientRet_InvalidPointer;
-    }
+    if (!login.password)
+        return print.fail(EAaFileFtpClientRet_InvalidPointer,
+                          "%s() invalid parameter(s), server=%p, user=%p, password=%p", kind.function,
+                          login.server, login.user, login.password);
     OpenRequest request{login.port, login.mode};
     aaCopyText(request.server, login.server);
     aaCopyText(request.user, login.user);
@@ -177,10 +172,9 @@ Result RemoteSession::setOption(u32 option, const SAaFileFtpClientOptValues& val
 {
     static constexpr Kind kind{"aaFileFtpClient_SetOptsReq", AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ,
                                "SET_OPT_REQ"};
-    if (option > EAaFileFtpClientOption_SourceIP) {
-        print.err("%s() not supported options = %d ", kind.function, int(option));
-        return EAaFileFtpClientRet_UnsupportedOption;
-    }
+    if (option > EAaFileFtpClientOption_SourceIP)
+        return print.fail(EAaFileFtpClientRet_UnsupportedOption, "%s() not supported options = %d ",
+                          kind.function, int(option));
     OptionRequest request{remoteId_, option};
     aaCopyText(request.values.sourceIP, values.sourceIP);
     return call(kind, request);

@@ -28,7 +28,7 @@ Result Exchange::send(AaMessage request)
 {
     response_.reset();
     if (!asker_.send(std::move(request)))
-        return fail(
+        return print.fail(
             EAaFileSicFtpRet_MessageFailure,
             "%s(): AaSysComMsgCreate() cannot create SIC message AAFILE_SICFTP_%s_REQ_MSG (sendMsg=GLO_NULL)",
             function_, kind_.name);
@@ -59,17 +59,18 @@ Result Exchange::waitForRespMsg(size_t leastSize)
         if (!isFromServer(response_))
             continue;
         if (response_.size() < leastSize)
-            return fail(EAaFileSicFtpRet_MessageFailure, "%s(): AAFILE_SICFTP_%s_RESP_MSG has only %u bytes!",
-                        function_, kind_.name, response_.size());
+            return print.fail(EAaFileSicFtpRet_MessageFailure,
+                              "%s(): AAFILE_SICFTP_%s_RESP_MSG has only %u bytes!", function_, kind_.name,
+                              response_.size());
         return EAaFileSicFtpRet_OK;
     }
     const int seconds = int(timeout_ / microsecondsPerSecond);
     if (int(elapsed() / microsecondsPerSecond) + 1 < seconds)
-        return fail(EAaFileSicFtpRet_MessageFailure,
-                    "%s(): AaSysComMsgReceiveSelective() failed before timeout of %d sec elapsed!", __func__,
-                    seconds);
-    return fail(EAaFileSicFtpRet_Timeout, "%s(): AaSysComMsgReceiveSelective() timed out after %d sec!",
-                __func__, seconds);
+        return print.fail(EAaFileSicFtpRet_MessageFailure,
+                          "%s(): AaSysComMsgReceiveSelective() failed before timeout of %d sec elapsed!",
+                          __func__, seconds);
+    return print.fail(EAaFileSicFtpRet_Timeout, "%s(): AaSysComMsgReceiveSelective() timed out after %d sec!",
+                      __func__, seconds);
 }
 
 Result Exchange::judge(i32 retcode) const
@@ -150,8 +151,8 @@ Result checkPaths(const char* function, const char* what, const char* source, co
 {
     if (!isEmpty(source) && !isEmpty(destination))
         return EAaFileSicFtpRet_OK;
-    return fail(EAaFileSicFtpRet_FileNotFound, "%s(): %s %s path is NULL or empty", function,
-                isEmpty(source) ? "source" : "destination", what);
+    return print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): %s %s path is NULL or empty", function,
+                      isEmpty(source) ? "source" : "destination", what);
 }
 
 } // namespace sicftp

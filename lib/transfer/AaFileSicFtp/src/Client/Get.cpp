@@ -41,11 +41,11 @@ public:
     {
         const u32 length = u32(data.size());
         if (compressed_ && length && !AaFileXzWrite(data.data(), length, compressed_))
-            return fail(EAaFileSicFtpRet_WriteError, "%s(): failed to write to file \"%s\"!", function_,
-                        name_.c_str());
+            return print.fail(EAaFileSicFtpRet_WriteError, "%s(): failed to write to file \"%s\"!", function_,
+                              name_.c_str());
         if (plain_ && !plain_.write(data))
-            return fail(EAaFileSicFtpRet_WriteError, "%s(): failed to write %u bytes to file \"%s\"!",
-                        function_, length, name_.c_str());
+            return print.fail(EAaFileSicFtpRet_WriteError, "%s(): failed to write %u bytes to file \"%s\"!",
+                              function_, length, name_.c_str());
         print.dbg("%s(): wrote %zu of requested %u bytes to file \"%s\"", function_, data.size(), length,
                   name_.c_str());
         return EAaFileSicFtpRet_OK;
@@ -54,8 +54,8 @@ public:
     Result become(const char* destination)
     {
         if (const int result = close())
-            return fail(EAaFileSicFtpRet_FileNotFound, "%s(): cannot close file \"%s\"! (retVal=%d)",
-                        function_, name_.c_str(), result);
+            return print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): cannot close file \"%s\"! (retVal=%d)",
+                              function_, name_.c_str(), result);
         if (const Result result = renamePart(function_, name_.c_str(), destination))
             return result;
         exists_ = false;
@@ -83,9 +83,9 @@ Result fetch(const char* function, Exchange& exchange, const Pace& pace, const c
         const std::span data = exchange.dataOf(response);
         if (response.length > data.size() || response.length > largestFile - request.offset ||
             (!response.length && !response.last))
-            return fail(EAaFileSicFtpRet_OutOfRange,
-                        "%s(): impossible block from SICFTP server! (offset=%u, length=%u)", function,
-                        request.offset, response.length);
+            return print.fail(EAaFileSicFtpRet_OutOfRange,
+                              "%s(): impossible block from SICFTP server! (offset=%u, length=%u)", function,
+                              request.offset, response.length);
         if (const Result result = part.write(data.first(response.length)))
             return result;
         request.offset += response.length;
@@ -107,18 +107,18 @@ Result download(const char* function, TAaSysComNid node, const char* source, con
 {
     const Pace pace(function, "Get", "qox.service.aafile.sicftp.client.get.delay");
     if (aaFileIsSpecial(destination) || AaTransferFile(destination, "r"))
-        return fail(EAaFileSicFtpRet_FileAlreadyExists,
-                    "%s(): %sfile \"%s\" already exists, must be removed first!", function,
-                    xz ? "destination " : "", destination);
+        return print.fail(EAaFileSicFtpRet_FileAlreadyExists,
+                          "%s(): %sfile \"%s\" already exists, must be removed first!", function,
+                          xz ? "destination " : "", destination);
     const std::string temporary = createTmpFileName(destination, partSuffix);
     if (temporary.empty())
-        return fail(EAaFileSicFtpRet_NoMemory,
-                    "%s(): cannot allocate memory for temporary file name \"%s%s\"!", function, destination,
-                    partSuffix);
+        return print.fail(EAaFileSicFtpRet_NoMemory,
+                          "%s(): cannot allocate memory for temporary file name \"%s%s\"!", function,
+                          destination, partSuffix);
     Part part(function, temporary, destination, xz);
     if (!part)
-        return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!", function,
-                    temporary.c_str());
+        return print.fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!",
+                          function, temporary.c_str());
     Exchange exchange(function, node, {AAFILE_SICFTP_GET_REQ_MSG, "GET"});
     print.dbg("%s(): Getting file \"%s\" to \"%s\"", function, source, destination);
     const Result result = fetch(function, exchange, pace, source, part);
@@ -150,14 +150,15 @@ Result AaFileSicFtpGetXzExt(TAaSysComNid remoteNode, const char* srcFilePath, co
     print.dbg("%s() [ENTRY]: remoteNode=0x%X, src=\"%s\", dest=\"%s\", bufferSize=%u, xzPreset=%u", __func__,
               remoteNode, shown(srcFilePath), shown(destFilePath), bufferSize, xzPreset);
     if (isEmpty(srcFilePath))
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): source file path is NULL or empty", __func__);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter, "%s(): source file path is NULL or empty",
+                          __func__);
     if (isEmpty(destFilePath))
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): destination file path is NULL or not given",
-                    __func__);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter,
+                          "%s(): destination file path is NULL or not given", __func__);
     if (!bufferSize)
-        return fail(EAaFileSicFtpRet_InvalidParameter,
-                    "%s(): Given internal buffer size=%u for destFilePath=\"%s\" is invalid!", __func__,
-                    bufferSize, destFilePath);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter,
+                          "%s(): Given internal buffer size=%u for destFilePath=\"%s\" is invalid!", __func__,
+                          bufferSize, destFilePath);
     if (xzPreset > highestPreset) {
         print.inf("%s(): given xzPreset is invalid! Allowed range is [0..9], used=%u", __func__, xzPreset);
         return EAaFileSicFtpRet_InvalidParameter;

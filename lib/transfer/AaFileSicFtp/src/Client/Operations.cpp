@@ -15,8 +15,8 @@ Result changeDirectory(const char* function, TAaSysComNid node, Kind kind, const
 {
     enter(function, node, path);
     if (isEmpty(path))
-        return leave(function,
-                     fail(EAaFileSicFtpRet_FileNotFound, "%s(): directory path is NULL or empty", function));
+        return leave(function, print.fail(EAaFileSicFtpRet_FileNotFound,
+                                          "%s(): directory path is NULL or empty", function));
     NameResponse response;
     const Result result = Exchange(function, node, kind).ask(NameRequest{path}, response);
     return finish(function, result, "Failed to %s directory \"%s\" on remote node 0x%04X!", verb, path, node);
@@ -61,16 +61,16 @@ Result fetchListing(const char* function, TAaSysComNid node, const char* path, b
         if (const Result result = exchange.ask(request, response))
             return result;
         if (response.offset != request.offset)
-            return fail(EAaFileSicFtpRet_OutOfRange,
-                        "%s(): error in offset %s from SICFTP server (expected=%u, received=%u)", function,
-                        recursive ? "retrned" : "returned", request.offset, response.offset);
+            return print.fail(EAaFileSicFtpRet_OutOfRange,
+                              "%s(): error in offset %s from SICFTP server (expected=%u, received=%u)",
+                              function, recursive ? "retrned" : "returned", request.offset, response.offset);
         const std::span data = exchange.dataOf(response);
         const std::span lines(data.begin(), std::ranges::find(data, '\0'));
         if (std::ranges::count(lines, '\n') < response.entries ||
             (!response.entries && request.offset < response.entriesWritten))
-            return fail(EAaFileSicFtpRet_OutOfRange,
-                        "%s(): listing from SICFTP server lacks entries at offset %u", function,
-                        request.offset);
+            return print.fail(EAaFileSicFtpRet_OutOfRange,
+                              "%s(): listing from SICFTP server lacks entries at offset %u", function,
+                              request.offset);
         text.append(lines.begin(), lines.end());
         request.offset += response.entries;
     } while (request.offset < response.entriesWritten);
@@ -78,9 +78,9 @@ Result fetchListing(const char* function, TAaSysComNid node, const char* path, b
     const u32 size = u32(text.size() + 1);
     void* list = AaMemAlloc(AAMEM_POOL_BDM, size);
     if (!list)
-        return fail(EAaFileSicFtpRet_NoMemory,
-                    "%s(): cannot allocate %u bytes during buffer allocation for %sdirectory listing!",
-                    function, size, recursive ? "recursive " : "");
+        return print.fail(EAaFileSicFtpRet_NoMemory,
+                          "%s(): cannot allocate %u bytes during buffer allocation for %sdirectory listing!",
+                          function, size, recursive ? "recursive " : "");
     listing = {request.offset, static_cast<char*>(std::memcpy(list, text.c_str(), size))};
     return EAaFileSicFtpRet_OK;
 }
@@ -90,7 +90,8 @@ Result list(const char* function, TAaSysComNid node, const char* path, bool recu
 {
     enter(function, node, path);
     if (isEmpty(path))
-        return leave(function, fail(EAaFileSicFtpRet_FileNotFound, "%s(): path is NULL or empty", function));
+        return leave(function,
+                     print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): path is NULL or empty", function));
     const Result result =
         listing ? fetchListing(function, node, path, recursive, *listing) : EAaFileSicFtpRet_NoMemory;
     return finish(function, result, "Failed to %slist directory \"%s\" on remote node 0x%04X!",
@@ -104,12 +105,12 @@ Result AaFileSicFtpGetSize(TAaSysComNid remoteNode, const char* path, u32* size)
     static constexpr TAaSysComNid highestNode = 0xFFFD;
     enter(__func__, remoteNode, path);
     if (isEmpty(path))
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): path is NULL or empty", __func__);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter, "%s(): path is NULL or empty", __func__);
     if (!size)
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s: ptrSize is NULL", __func__);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter, "%s: ptrSize is NULL", __func__);
     if (!remoteNode || remoteNode > highestNode)
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): remoteNode=%d is invalid", __func__,
-                    remoteNode);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter, "%s(): remoteNode=%d is invalid", __func__,
+                          remoteNode);
     ValueResponse response;
     const Result result = Exchange(__func__, remoteNode, {AAFILE_SICFTP_GET_SIZE_REQ_MSG, "GET_SIZE"})
                               .ask(NameRequest{path}, response);
@@ -122,12 +123,12 @@ Result AaFileSicFtpExists(TAaSysComNid remoteNode, const char* path, u32* type)
 {
     enter(__func__, remoteNode, path);
     if (!type)
-        return leave(__func__, fail(EAaFileSicFtpRet_FileNotFound, "%s(): pointer to type reference is NULL!",
-                                    __func__));
+        return leave(__func__, print.fail(EAaFileSicFtpRet_FileNotFound,
+                                          "%s(): pointer to type reference is NULL!", __func__));
     *type = EAaFileSicFtpItemType_Undefined;
     if (isEmpty(path))
         return leave(__func__,
-                     fail(EAaFileSicFtpRet_FileNotFound, "%s(): item path is NULL or empty", __func__));
+                     print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): item path is NULL or empty", __func__));
     ValueResponse response;
     const Result result = Exchange(__func__, remoteNode, {AAFILE_SICFTP_EXISTS_REQ_MSG, "EXISTS"})
                               .ask(NameRequest{path}, response);
@@ -145,7 +146,8 @@ Result AaFileSicFtpRemove(TAaSysComNid remoteNode, const char* destFilePath)
 {
     enter(__func__, remoteNode, destFilePath);
     if (isEmpty(destFilePath))
-        return leave(__func__, fail(EAaFileSicFtpRet_FileNotFound, "%s(): path is NULL or empty", __func__));
+        return leave(__func__,
+                     print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): path is NULL or empty", __func__));
     print.dbg("%s(): Remove file \"%s\" from SICFTP server", __func__, destFilePath);
     NameResponse response;
     const Result result = Exchange(__func__, remoteNode, {AAFILE_SICFTP_REMOVE_REQ_MSG, "REMOVE"})

@@ -18,18 +18,19 @@ public:
     Result measure(u32& size) const
     {
         if (!file_)
-            return fail(EAaFileSicFtpRet_FileNotFound,
-                        "%s(): cannot open source file \"%s\" for reading (file does not exist)", function,
-                        path_);
+            return print.fail(EAaFileSicFtpRet_FileNotFound,
+                              "%s(): cannot open source file \"%s\" for reading (file does not exist)",
+                              function, path_);
         const i64 bytes = AaFileGetSize(file_.get());
         if (bytes < 0)
-            return fail(EAaFileSicFtpRet_FileNotFound,
-                        "%s(): cannot determine size of source file \"%s\"! (Perhaps non supported volume or "
-                        "stream type? Check syslogs above.)",
-                        function, path_);
+            return print.fail(
+                EAaFileSicFtpRet_FileNotFound,
+                "%s(): cannot determine size of source file \"%s\"! (Perhaps non supported volume or "
+                "stream type? Check syslogs above.)",
+                function, path_);
         if (bytes > largestFile)
-            return fail(EAaFileSicFtpRet_OutOfRange, "%s(): source file \"%s\" is too large!", function,
-                        path_);
+            return print.fail(EAaFileSicFtpRet_OutOfRange, "%s(): source file \"%s\" is too large!", function,
+                              path_);
         size = u32(bytes);
         return EAaFileSicFtpRet_OK;
     }
@@ -41,11 +42,12 @@ public:
             return result;
         const size_t length = file_.read(chunk);
         if (file_.hasFailed() || (!length && !chunk.empty() && !isEncrypted_))
-            return fail(EAaFileSicFtpRet_ReadError, "%s(): cannot read source file \"%s\"!", function, path_);
+            return print.fail(EAaFileSicFtpRet_ReadError, "%s(): cannot read source file \"%s\"!", function,
+                              path_);
         chunk = chunk.first(length);
         if (const int result = isEncrypted_ ? 0 : file_.close())
-            return fail(EAaFileSicFtpRet_FileNotFound, "%s(): cannot close file \"%s\"! (retVal=%d)",
-                        function, path_, result);
+            return print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): cannot close file \"%s\"! (retVal=%d)",
+                              function, path_, result);
         return EAaFileSicFtpRet_OK;
     }
 
@@ -53,11 +55,11 @@ private:
     Result reopen(u32 offset)
     {
         if (!(file_ = AaTransferFile(path_, "r")))
-            return fail(EAaFileSicFtpRet_FileNotFound,
-                        "%s(): cannot open source file \"%s\" (file does not exist)!", function, path_);
+            return print.fail(EAaFileSicFtpRet_FileNotFound,
+                              "%s(): cannot open source file \"%s\" (file does not exist)!", function, path_);
         if (const int result = AaFileSeek(file_.get(), offset, AAFILE_SEEK_SET))
-            return fail(EAaFileSicFtpRet_SeekError, "%s(): AaFileSeek() in \"%s\" failed! (retVal=%d)",
-                        function, path_, result);
+            return print.fail(EAaFileSicFtpRet_SeekError, "%s(): AaFileSeek() in \"%s\" failed! (retVal=%d)",
+                              function, path_, result);
         return EAaFileSicFtpRet_OK;
     }
 
@@ -94,9 +96,10 @@ Result sendChunk(Exchange& exchange, const Pace& pace, PutRequest& request, std:
 Result upload(TAaSysComNid node, const char* path, const char* destination)
 {
     if (node == AaSysComGetOwnNid() && std::strcmp(path, destination) == 0)
-        return fail(EAaFileSicFtpRet_FileAlreadyExists,
-                    "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\", node=0x%X)",
-                    function, path, destination, node);
+        return print.fail(
+            EAaFileSicFtpRet_FileAlreadyExists,
+            "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\", node=0x%X)",
+            function, path, destination, node);
     Pace pace(function, "Put", "qox.service.aafile.sicftp.client.put.delay");
     Sizes& sizes = pace.sizes;
     if (sizes.chunk < sizes.block) {
@@ -116,9 +119,9 @@ Result upload(TAaSysComNid node, const char* path, const char* destination)
               size ? (size - 1) / sizes.chunk + 1 : 1, room, size % sizes.chunk);
     const std::unique_ptr<u8[]> buffer(new (std::nothrow) u8[room]);
     if (!buffer)
-        return fail(EAaFileSicFtpRet_NoMemory,
-                    "%s(): cannot allocate %u bytes for transfer buffer (perhaps memory exhausted).",
-                    function, room);
+        return print.fail(EAaFileSicFtpRet_NoMemory,
+                          "%s(): cannot allocate %u bytes for transfer buffer (perhaps memory exhausted).",
+                          function, room);
 
     Exchange exchange(function, node, {AAFILE_SICFTP_PUT_REQ_MSG, "PUT"});
     print.dbg("%s(): Putting file \"%s\" to \"%s\"", function, path, destination);

@@ -11,8 +11,9 @@ Result seek(const char* function, Transfer& transfer, const char* name, u32 offs
 {
     if (const int result =
             offset == transfer.offset ? 0 : AaFileSeek(transfer.file.get(), offset, AAFILE_SEEK_SET))
-        return fail(EAaFileSicFtpRet_SeekError, "%s(): cannot seek in  file \"%s\" to offset %u! (retVal=%d)",
-                    function, name, offset, result);
+        return print.fail(EAaFileSicFtpRet_SeekError,
+                          "%s(): cannot seek in  file \"%s\" to offset %u! (retVal=%d)", function, name,
+                          offset, result);
     transfer.offset = offset;
     return EAaFileSicFtpRet_OK;
 }
@@ -21,12 +22,12 @@ Result restartUpload(Transfer& transfer)
 {
     const char* temporary = transfer.tmpFileName.c_str();
     if (const int result = transfer.file.close())
-        return fail(EAaFileSicFtpRet_AccessViolation,
-                    "%s(): cannot close file \"%s\" with truncation! (retVal=%d)", putting, temporary,
-                    result);
+        return print.fail(EAaFileSicFtpRet_AccessViolation,
+                          "%s(): cannot close file \"%s\" with truncation! (retVal=%d)", putting, temporary,
+                          result);
     if (!(transfer.file = AaTransferFile(temporary, "w")))
-        return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" with truncation!",
-                    putting, temporary);
+        return print.fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" with truncation!",
+                          putting, temporary);
     transfer.offset = 0;
     return EAaFileSicFtpRet_OK;
 }
@@ -41,17 +42,18 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
     if (written < data.size() || AaFileFlush(transfer.file.get())) {
         transfer.file.close();
         AaFileRemove(temporary); // else the volume would stay full
-        return fail(EAaFileSicFtpRet_WriteError,
-                    "%s(): cannot write file \"%s\"! (offset=%u, length to write=%u, items written=%zu)",
-                    putting, temporary, request.offset, request.length, written);
+        return print.fail(
+            EAaFileSicFtpRet_WriteError,
+            "%s(): cannot write file \"%s\"! (offset=%u, length to write=%u, items written=%zu)", putting,
+            temporary, request.offset, request.length, written);
     }
     transfer.offset += written;
     if (!request.last)
         return EAaFileSicFtpRet_OK;
     const int closed = transfer.file.close();
-    const Result result = closed ? fail(EAaFileSicFtpRet_AccessViolation,
-                                        "%s(): cannot close file \"%s\" before renaming! (retVal=%d)",
-                                        putting, temporary, closed)
+    const Result result = closed ? print.fail(EAaFileSicFtpRet_AccessViolation,
+                                              "%s(): cannot close file \"%s\" before renaming! (retVal=%d)",
+                                              putting, temporary, closed)
                                  : renamePart(putting, temporary, request.name.text);
     if (result)
         AaFileRemove(temporary);
@@ -66,16 +68,19 @@ Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester,
     const char* name = request.name.text;
     const TransferMap::Key key{requester, resolve(request.name)};
     if (key.path.empty())
-        return fail(EAaFileSicFtpRet_FileNotReadable, "%s(): invalid path! (filename=\"%s\")", getting, name);
+        return print.fail(EAaFileSicFtpRet_FileNotReadable, "%s(): invalid path! (filename=\"%s\")", getting,
+                          name);
     const std::optional own = transfers_.find(key);
     if (own && (*own)->second.action != Action::Read)
-        return fail(EAaFileSicFtpRet_FileNotReadable,
-                    "%s(): ongoing write SICFTP transfer for \"%s\", thus cannot read file. Retry later!",
-                    getting, name);
+        return print.fail(
+            EAaFileSicFtpRet_FileNotReadable,
+            "%s(): ongoing write SICFTP transfer for \"%s\", thus cannot read file. Retry later!", getting,
+            name);
     if (own && request.offset) {
         entry = own;
         return access(key.path.c_str(), R_OK)
-                   ? fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" no longer exists!", getting, name)
+                   ? print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" no longer exists!", getting,
+                                name)
                    : EAaFileSicFtpRet_OK;
     }
     if (own) // of an earlier download; the name may mean another file by now
@@ -85,15 +90,16 @@ Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester,
         return EAaFileSicFtpRet_NoMemory;
     AaTransferFile file(name, "r");
     if (!file)
-        return fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" does not exist!", getting, name);
+        return print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" does not exist!", getting, name);
     const i64 size = AaFileGetSize(file.get());
     if (size < 0)
-        return fail(EAaFileSicFtpRet_FileNotFound,
-                    "%s(): cannot determine size of source file \"%s\"! (Perhaps non supported volume or "
-                    "stream type? Check syslogs above.)",
-                    getting, name);
+        return print.fail(
+            EAaFileSicFtpRet_FileNotFound,
+            "%s(): cannot determine size of source file \"%s\"! (Perhaps non supported volume or "
+            "stream type? Check syslogs above.)",
+            getting, name);
     if (size > largestFile)
-        return fail(EAaFileSicFtpRet_OutOfRange, "%s(): file \"%s\" is too large!", getting, name);
+        return print.fail(EAaFileSicFtpRet_OutOfRange, "%s(): file \"%s\" is too large!", getting, name);
     entry = transfers_.add(key, Action::Read);
     Transfer& transfer = (*entry)->second;
     transfer.file = std::move(file);
@@ -109,7 +115,8 @@ Result Server::readBlock(const GetRequest& request, Transfer& transfer, GetRespo
     block_.resize(transfer.blockSize);
     const u32 length = u32(transfer.file.read(block_));
     if (transfer.file.hasFailed())
-        return fail(EAaFileSicFtpRet_ReadError, "%s(): cannot read file \"%s\"!", getting, request.name.text);
+        return print.fail(EAaFileSicFtpRet_ReadError, "%s(): cannot read file \"%s\"!", getting,
+                          request.name.text);
     transfer.offset += length;
     response.filesize = transfer.filesize;
     response.offset = request.offset;
@@ -146,16 +153,17 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
     const char* name = request.name.text;
     const TransferMap::Key key{requester, resolve(request.name)};
     if (key.path.empty())
-        return fail(EAaFileSicFtpRet_FileNotWritable, "%s(): invalid path! (filename=\"%s\")", putting, name);
+        return print.fail(EAaFileSicFtpRet_FileNotWritable, "%s(): invalid path! (filename=\"%s\")", putting,
+                          name);
     const std::optional own = transfers_.find(key);
     if (own && (*own)->second.action == Action::Write) {
         entry = own;
         return request.offset ? EAaFileSicFtpRet_OK : restartUpload((*own)->second);
     }
     if (own || transfers_.lookupForOngoingTransfer(Action::Write, key.path))
-        return fail(EAaFileSicFtpRet_FileNotWritable,
-                    "%s(): ongoing SICFTP transfer for \"%s\", thus cannot truncate file. Retry later!",
-                    putting, name);
+        return print.fail(EAaFileSicFtpRet_FileNotWritable,
+                          "%s(): ongoing SICFTP transfer for \"%s\", thus cannot truncate file. Retry later!",
+                          putting, name);
     if (request.offset) {
         print.dbg("%s(): No instantiation of file transfer requested AND no ongoing transfer found for "
                   "\"%s\". Perhaps the previous transfer was aborted due to timeout.",
@@ -163,13 +171,13 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
         return EAaFileSicFtpRet_NoTransferInProgress;
     }
     if (aaFileIsSpecial(name) || AaTransferFile(name, "r"))
-        return fail(EAaFileSicFtpRet_FileAlreadyExists,
-                    "%s(): file \"%s\" already exists, must be removed first!", putting, name);
+        return print.fail(EAaFileSicFtpRet_FileAlreadyExists,
+                          "%s(): file \"%s\" already exists, must be removed first!", putting, name);
     std::string temporary = createTmpFileName(name, partSuffix);
     if (temporary.empty())
-        return fail(EAaFileSicFtpRet_NoMemory,
-                    "%s(): cannot allocate memory for temporary file name \"%s%s\"!", putting, name,
-                    partSuffix);
+        return print.fail(EAaFileSicFtpRet_NoMemory,
+                          "%s(): cannot allocate memory for temporary file name \"%s%s\"!", putting, name,
+                          partSuffix);
     if (transfers_.isFull(putting))
         return EAaFileSicFtpRet_NoMemory;
     AaFileWriteLock lock = lockPart(temporary, name);
@@ -177,8 +185,8 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
     if (lock)
         file = AaTransferFile(temporary.c_str(), "w");
     if (!file)
-        return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!", putting,
-                    temporary.c_str());
+        return print.fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!",
+                          putting, temporary.c_str());
     entry = transfers_.add(key, Action::Write);
     (*entry)->second.file = std::move(file);
     (*entry)->second.tmpFileName = std::move(temporary);
@@ -195,8 +203,8 @@ void Server::aaSicFtpPutFileBlock(const AaMessage& message)
     std::optional<Handle> entry;
     Result result =
         request.length > data.size()
-            ? fail(EAaFileSicFtpRet_OutOfRange, "%s(): block of %u bytes in a message that holds %zu!",
-                   __func__, request.length, data.size())
+            ? print.fail(EAaFileSicFtpRet_OutOfRange, "%s(): block of %u bytes in a message that holds %zu!",
+                         __func__, request.length, data.size())
             : openUpload(request, message.sender(), entry);
     if (!result)
         result = writeBlock(request, data.first(request.length), (*entry)->second);

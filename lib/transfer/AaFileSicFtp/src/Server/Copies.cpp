@@ -16,33 +16,37 @@ Result Server::startCopy(CopyJob& job)
     const char *sourceName = job.names.name.text, *destinationName = job.names.destination.text;
     const std::string source = resolve(job.names.name), destination = resolve(job.names.destination);
     if (source.empty())
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): invalid source path! (src%sName=\"%s\")",
-                    function, kind, sourceName);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter, "%s(): invalid source path! (src%sName=\"%s\")",
+                          function, kind, sourceName);
     if (destination.empty())
-        return fail(EAaFileSicFtpRet_InvalidParameter, "%s(): invalid destination path! (dest%sName=\"%s\")",
-                    function, kind, destinationName);
+        return print.fail(EAaFileSicFtpRet_InvalidParameter,
+                          "%s(): invalid destination path! (dest%sName=\"%s\")", function, kind,
+                          destinationName);
 
     const Action reading = isDirectory ? Action::CopyDirSource : Action::CopyFileSource;
     const Action writing = isDirectory ? Action::CopyDirDestination : Action::CopyFileDestination;
     if (transfers_.lookupForOngoingTransfer(reading, source))
         return isDirectory
-                   ? fail(EAaFileSicFtpRet_DirNotReadable,
-                          "%s(): ongoing SICFTP transfer for source \"%s\", thus cannot copy directory!",
-                          function, sourceName)
-                   : fail(EAaFileSicFtpRet_FileNotReadable,
-                          "%s(): ongoing SICFTP transfer for source file \"%s\"!", function, sourceName);
+                   ? print.fail(
+                         EAaFileSicFtpRet_DirNotReadable,
+                         "%s(): ongoing SICFTP transfer for source \"%s\", thus cannot copy directory!",
+                         function, sourceName)
+                   : print.fail(EAaFileSicFtpRet_FileNotReadable,
+                                "%s(): ongoing SICFTP transfer for source file \"%s\"!", function,
+                                sourceName);
     if (transfers_.lookupForOngoingTransfer(writing, destination))
         return isDirectory
-                   ? fail(EAaFileSicFtpRet_DirNotWritable,
-                          "%s(): ongoing SICFTP transfer for destination \"%s\", thus cannot copy directory!",
-                          function, destinationName)
-                   : fail(EAaFileSicFtpRet_FileNotWritable,
-                          "%s(): ongoing SICFTP transfer for destination file \"%s\"!", function,
-                          destinationName);
+                   ? print.fail(
+                         EAaFileSicFtpRet_DirNotWritable,
+                         "%s(): ongoing SICFTP transfer for destination \"%s\", thus cannot copy directory!",
+                         function, destinationName)
+                   : print.fail(EAaFileSicFtpRet_FileNotWritable,
+                                "%s(): ongoing SICFTP transfer for destination file \"%s\"!", function,
+                                destinationName);
     if (std::error_code missing; !isDirectory && std::filesystem::equivalent(source, destination, missing))
-        return fail(EAaFileSicFtpRet_FileAlreadyExists,
-                    "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")", function,
-                    sourceName, destinationName);
+        return print.fail(EAaFileSicFtpRet_FileAlreadyExists,
+                          "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")",
+                          function, sourceName, destinationName);
 
     if (transfers_.isFull(function))
         return EAaFileSicFtpRet_NoMemory;

@@ -15,7 +15,7 @@ Result Server::openListing(const ListRequest& request, TAaSysComSicad requester,
     const char *function = handlerName(recursive), *name = request.name.text;
     const TransferMap::Key key{requester, resolve(request.name)};
     if (key.path.empty())
-        return fail(EAaFileSicFtpRet_DirNotFound, "%s(): invalid path! (path=\"%s\")", function, name);
+        return print.fail(EAaFileSicFtpRet_DirNotFound, "%s(): invalid path! (path=\"%s\")", function, name);
     const std::optional own = transfers_.find(key);
     if (own && (*own)->second.isListing()) {
         entry = *own;
@@ -23,18 +23,18 @@ Result Server::openListing(const ListRequest& request, TAaSysComSicad requester,
     }
     const Action action = recursive ? Action::ListRecursive : Action::List;
     if (own || transfers_.lookupForOngoingTransfer(action, key.path))
-        return fail(EAaFileSicFtpRet_DirNotReadable,
-                    "%s(): ongoing SICFTP operation for path \"%s\", thus cannot %slist directory!", function,
-                    name, recursive ? "recursive " : "");
+        return print.fail(EAaFileSicFtpRet_DirNotReadable,
+                          "%s(): ongoing SICFTP operation for path \"%s\", thus cannot %slist directory!",
+                          function, name, recursive ? "recursive " : "");
 
     if (transfers_.isFull(function))
         return EAaFileSicFtpRet_NoMemory;
     AaFileEntries nodes;
     if (const EAaFileRet result = AaFileListDir(&nodes.array, &nodes.count, name, recursive))
         return recursive ? EAaFileSicFtpRet_DirNotReadable
-                         : fail(EAaFileSicFtpRet_DirNotWritable,
-                                "%s(): cannot get directory listing for path \"%s\"! (retVal=%d)", function,
-                                name, result);
+                         : print.fail(EAaFileSicFtpRet_DirNotWritable,
+                                      "%s(): cannot get directory listing for path \"%s\"! (retVal=%d)",
+                                      function, name, result);
     entry = transfers_.add(key, action);
     for (const SAaFileDirNode* node : std::span(nodes.array, nodes.count))
         entry->second.listing.push_back({node->name, node->path});
@@ -58,9 +58,9 @@ void Server::listDirectory(const AaMessage& message, bool recursive)
     const auto& listing = entry->second.listing;
     const u32 total = u32(listing.size());
     if (request.offset > total)
-        return refuse(fail(EAaFileSicFtpRet_OutOfRange,
-                           "%s(): offset %u in %sdirectory listing is out of valid range (0..%u)!", function,
-                           request.offset, recursive ? "recursive " : "", total));
+        return refuse(print.fail(EAaFileSicFtpRet_OutOfRange,
+                                 "%s(): offset %u in %sdirectory listing is out of valid range (0..%u)!",
+                                 function, request.offset, recursive ? "recursive " : "", total));
 
     ListResponse response{request.name, EAaFileSicFtpRet_OK, total, request.offset};
     block_.clear();

@@ -147,10 +147,8 @@ i32 AaFileSicFtpInit(void)
                                            niceness, &worker, 0, false))
         return -1;
     // From here, so that no request is lost which comes before the EU has had its turn.
-    if (!AaSysComUserRegister(AAFILE_SICFTP_CPID, eu)) {
-        print.err("%s(): cannot register CPID 0x%04X!", __func__, AAFILE_SICFTP_CPID);
-        return -1;
-    }
+    if (!AaSysComUserRegister(AAFILE_SICFTP_CPID, eu))
+        return print.fail(-1, "%s(): cannot register CPID 0x%04X!", __func__, AAFILE_SICFTP_CPID);
     return AaProEuCreateAndStartWithPolicy(&eu, "AaSICFTPWorkerTask", aaSICFTPWorkerTask, stackSize, policy,
                                            priority, niceness, &worker, 0, false)
                ? -1

@@ -35,6 +35,8 @@ private:
     void answerFinishedCopies();
 
     Result aaSicFtpRemoveFile(const Name& name) const;
+    Result changeDir(const char* function, const char* request, Action action, const char* change,
+                     EAaFileRet (*run)(const char*), const Name& name) const;
     Result aaSicFtpRemoveDir(const Name& name) const;
     Result aaSicFtpCreateDir(const Name& name) const;
     Result aaSicFtpExists(const Name& name, u32& type) const;

@@ -11,10 +11,9 @@ Outcome negotiate(const char* function, Connection& connection, ClientTransfer& 
     Outcome outcome;
     u32 resends = 0;
     do {
-        if (!connection.sendRequest(request, transfer.remoteName, transfer.blockSize)) {
-            print.err("%s(): Sending the %s failed.", function, isDownload ? "RRQ" : "WRQ");
-            return Outcome::Timeout;
-        }
+        if (!connection.sendRequest(request, transfer.remoteName, transfer.blockSize))
+            return print.fail(Outcome::Timeout, "%s(): Sending the %s failed.", function,
+                              isDownload ? "RRQ" : "WRQ");
         if (isDownload)
             TFTP_TRACE("%s(): waiting for OACK or first data block from %s (resendCount=%d)", function,
                        connection.peer().text().c_str(), int(resends));
@@ -70,8 +69,7 @@ EAaFileTftpRet conclude(const char* function, const Connection& connection, Clie
 
 EAaFileTftpRet withoutSocket(const char* function)
 {
-    print.err("%s(): Creating a socket failed.", function);
-    return EAaFileTftpRet_UndefinedError;
+    return print.fail(EAaFileTftpRet_UndefinedError, "%s(): Creating a socket failed.", function);
 }
 
 } // namespace

@@ -249,8 +249,7 @@ u32 aaTFTPTask(void*)
     aaTransferAwaitTag<u32, aaTagNetStackIpOnline>(print, "aaFileTftpIpStackOnlineListener");
     print.inf("%s(): IP stack is running", "aaFileTftpWaitForIpStackOnline");
     Control(*address).run();
-    print.err("%s(): TFTP server was shut down!", "aaFileTftpServerLoop");
-    return 0;
+    return print.fail(0, "%s(): TFTP server was shut down!", "aaFileTftpServerLoop");
 }
 
 } // namespace

@@ -20,13 +20,6 @@ struct Account {
     const SAaNetFTPVsftpdOptions* options; // NULL: none
 };
 
-template <class... Values>
-bool failed(const char* format, Values... values)
-{
-    print.err(format, values...);
-    return false;
-}
-
 // SHA-256 crypt; empty when that failed.
 std::string aaNetEncryptPassword(const char* password)
 {
@@ -101,9 +94,10 @@ bool addFtpFiles(const Account& account)
     if (account.options)
         text += vsftpdOptions(*account.options);
     if (!aaNetCreateFile(vsftpdFolder, account.name, text, readableByAll))
-        return failed("%s: Unable to create user config file", __func__);
+        return print.fail(false, "%s: Unable to create user config file", __func__);
     return chrootList.add(account.name, account.name) ||
-           failed("%s: Failed to add <QOXMCU_40>%s</QOXMCU_40> to chroot list file!", __func__, account.name);
+           print.fail(false, "%s: Failed to add <QOXMCU_40>%s</QOXMCU_40> to chroot list file!", __func__,
+                      account.name);
 }
 
 // A folder of the system, which sshd shows to the user as "/": its home is "/upload".
@@ -116,14 +110,15 @@ bool createDirWithOwner(const std::string& path, const AaFileRights& rights)
 {
     const char* const place = path.c_str();
     if (mkdir(place, rights.mode) != 0)
-        return failed("%s: Couldn't create directory \"%s\"! (errno = %d: %m)", __func__, place, errno);
+        return print.fail(false, "%s: Couldn't create directory \"%s\"! (errno = %d: %m)", __func__, place,
+                          errno);
     if (chown(place, rights.user, rights.group) != 0)
-        return failed(
-            "%s: Couldn't set ownership of directory \"%s\" to uid = %u, gid = %u! (errno = %d: %m)",
+        return print.fail(
+            false, "%s: Couldn't set ownership of directory \"%s\" to uid = %u, gid = %u! (errno = %d: %m)",
             __func__, place, rights.user, rights.group, errno);
     return chmod(place, rights.mode) == 0 ||
-           failed("%s: Couldn't set mode of directory \"%s\" to mode = %o! (errno = %d: %m)", __func__, place,
-                  rights.mode, errno);
+           print.fail(false, "%s: Couldn't set mode of directory \"%s\" to mode = %o! (errno = %d: %m)",
+                      __func__, place, rights.mode, errno);
 }
 
 // A folder of another group is not the service's, whatever its name.
@@ -156,18 +151,19 @@ bool addUser(const Account& account)
         print.inf("%s: working directory \"%s\" for user <QOXMCU_40>%s</QOXMCU_40> does not exist yet",
                   __func__, account.directory, name);
     if (geteuid() != 0)
-        return failed("%s: Only User with uid=0 can create users", __func__);
+        return print.fail(false, "%s: Only User with uid=0 can create users", __func__);
     const std::string hash = aaNetEncryptPassword(account.password);
     if (hash.empty())
-        return failed("%s: Encrypt password returned NULL", __func__);
+        return print.fail(false, "%s: Encrypt password returned NULL", __func__);
     const std::optional<gid_t> gid = groupOf(account);
     if (!gid)
-        return failed("%s: Failed to get group structure by group name. Cannot continue!", __func__);
+        return print.fail(false, "%s: Failed to get group structure by group name. Cannot continue!",
+                          __func__);
     print.dbg("%s: Found group %d", __func__, *gid);
 
     const AaAccountLock lock;
     if (!lock)
-        return failed("%s: Unable to lock file=%s. (errno = %d: %m)", __func__, shadowPath, errno);
+        return print.fail(false, "%s: Unable to lock file=%s. (errno = %d: %m)", __func__, shadowPath, errno);
     // Whoever had the lock before may have taken the name.
     if (aaNetFTPCheckAddUserParams(name, account.password, account.directory))
         return false;
@@ -175,11 +171,12 @@ bool addUser(const Account& account)
     if (!uid || (!account.isSftp && !addFtpFiles(account)))
         return false;
     if (!shadowFile.add(name, shadowLine(name, hash)))
-        return failed("%s: Unable to add user=<QOXMCU_40>%s</QOXMCU_40> entry to temp shadow file.", __func__,
-                      name);
+        return print.fail(false,
+                          "%s: Unable to add user=<QOXMCU_40>%s</QOXMCU_40> entry to temp shadow file.",
+                          __func__, name);
     if (!passwdFile.add(name, aaFormat("%s:x:%u:%u:%s:%s:/sbin/nologin", name, *uid, *gid,
                                        account.isSftp ? sftpGecos : ftpGecos, account.directory)))
-        return failed("%s: Unable to add user entry to password file ", __func__);
+        return print.fail(false, "%s: Unable to add user entry to password file ", __func__);
     if (account.isSftp)
         addSftpFolders(name, *uid, *gid);
     return true;
@@ -190,26 +187,29 @@ bool deleteUser(const char* name, bool isSftp)
     print.dbg("%s: [ENTRY] removing user <QOXMCU_40>%s</QOXMCU_40> from the system", __func__, name);
     const AaAccountLock lock;
     if (!lock)
-        return failed("%s: unable to obtain exclusive lock for file \"%s\"!", __func__, shadowPath);
+        return print.fail(false, "%s: unable to obtain exclusive lock for file \"%s\"!", __func__,
+                          shadowPath);
     if (aaNetCheckDeleteUserParams(name))
         return false;
     const auto removeFrom = [name, function = __func__](const EtcFile& file) {
         return file.remove(name) ||
-               failed("%s: failed to delete entry for user <QOXMCU_40>%s</QOXMCU_40> from %s file!", function,
-                      name, file.title);
+               print.fail(false,
+                          "%s: failed to delete entry for user <QOXMCU_40>%s</QOXMCU_40> from %s file!",
+                          function, name, file.title);
     };
     if (!removeFrom(passwdFile) || !removeFrom(shadowFile))
         return false;
     if (isSftp) {
         if (!removeSftpFolders(name))
-            return failed("%s: failed to delete root directory for user <QOXMCU_40>%s</QOXMCU_40>!", __func__,
-                          name);
+            return print.fail(false,
+                              "%s: failed to delete root directory for user <QOXMCU_40>%s</QOXMCU_40>!",
+                              __func__, name);
     } else {
         if (!removeFrom(chrootList))
             return false;
         if (const std::string path = vsftpdFolder + std::string(name); unlink(path.c_str()) != 0)
-            return failed("%s: failed to remove file <QOXMCU_40>%s</QOXMCU_40>! (errno = %d, %s)", __func__,
-                          path.c_str(), errno, strerror(errno));
+            return print.fail(false, "%s: failed to remove file <QOXMCU_40>%s</QOXMCU_40>! (errno = %d, %s)",
+                              __func__, path.c_str(), errno, strerror(errno));
     }
     print.dbg("%s: [EXIT] successfully removed user <QOXMCU_40>%s</QOXMCU_40> from the system.", __func__,
               name);

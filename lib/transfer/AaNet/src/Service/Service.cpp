@@ -137,14 +137,12 @@ u32 AaNetServiceCeInit(void)
     waitForSysCom();
     u32 error;
     const AaServiceEu::Start result = serviceEu.start(&error);
-    if (result == AaServiceEu::Start::NoEu) {
-        print.err("%s: Failed to start AaNetService thread! (returnValue = %d)", __func__, error);
-        return EAaNetStatus_Error;
-    }
+    if (result == AaServiceEu::Start::NoEu)
+        return print.fail(EAaNetStatus_Error, "%s: Failed to start AaNetService thread! (returnValue = %d)",
+                          __func__, error);
     if (result == AaServiceEu::Start::NoCpid) {
         print.err("%s: AaNetUserRegister failed (%d), can not continue", euName, AASYSCOM_CP_INVALID);
-        print.err("%s: Failed to initialize AaNet service CE task!", __func__);
-        return EAaNetStatus_Error;
+        return print.fail(EAaNetStatus_Error, "%s: Failed to initialize AaNet service CE task!", __func__);
     }
     print.dbg("%s: [EXIT] Finished initializing AaNet service CE task", __func__);
     return EAaNetStatus_Ok;

@@ -21,9 +21,9 @@ EAaNetStatus removeSshKeys(const User& user)
         print.inf("%s: File <QOXMCU_40>%s</QOXMCU_40> does not exist, no need to remove.", __func__,
                   path.c_str());
     } else {
-        print.err("%s: Failed to remove <QOXMCU_40>%s</QOXMCU_40>! (errno = %d: %s)", __func__, path.c_str(),
-                  errno, strerror(errno));
-        return EAaNetStatus_Error;
+        return print.fail(EAaNetStatus_Error,
+                          "%s: Failed to remove <QOXMCU_40>%s</QOXMCU_40>! (errno = %d: %s)", __func__,
+                          path.c_str(), errno, strerror(errno));
     }
     return EAaNetStatus_Ok;
 }
@@ -77,11 +77,11 @@ u32 aaNetUserStoreSshKeysReqMsgHandle(Call<SAaNetUserStoreSshKeysReqMsg>& call)
 {
     const Text name(call.getReqPayload()->username);
     const std::optional<User> user = findUser(name.get());
-    if (!user) {
-        print.err("%s: Failed to get passwd entry of user <QOXMCU_40>%s</QOXMCU_40>! (errno = %d: %m)",
-                  __func__, name.get(), errno);
-        return EAaNetStatus_InvalidUser;
-    }
+    if (!user)
+        return print.fail(
+            EAaNetStatus_InvalidUser,
+            "%s: Failed to get passwd entry of user <QOXMCU_40>%s</QOXMCU_40>! (errno = %d: %m)", __func__,
+            name.get(), errno);
     switch (call.getReqPayload()->numberOfKeys) {
     case AANET_SSH_KEYS_REMOVE:
         return removeSshKeys(*user);
@@ -100,19 +100,17 @@ u32 aaNetChangeSshClientAliveTimerReqMsgHandle(Call<u32>& call)
     constexpr u32 probes = 3, secondsPerMinuteAndProbe = 60 / probes;
     const u32 minutes = *call.getReqPayload();
     if (minutes > INT32_MAX / secondsPerMinuteAndProbe) { // sshd would not come up again
-        print.err("%s: clientAliveTime=%u is too long", __func__, minutes);
-        return EAaNetStatus_Error;
+        return print.fail(EAaNetStatus_Error, "%s: clientAliveTime=%u is too long", __func__, minutes);
     }
     if (!setClientAlive(__func__, clientAliveCountMax, probes) ||
         !setClientAlive(__func__, clientAliveInterval, minutes * secondsPerMinuteAndProbe))
         return EAaNetStatus_Error;
     print.inf("%s: Reloading sshd config file", __func__);
-    if (const EAaPEXORet result = AaPEXO_sshd_configReload()) {
-        print.err(
+    if (const EAaPEXORet result = AaPEXO_sshd_configReload())
+        return print.fail(
+            EAaNetStatus_Error,
             "%s: AaPEXO_sshd_configReload() failed, could not reload sshd configuration file, retVal=%d",
             __func__, result);
-        return EAaNetStatus_Error;
-    }
     print.inf("%s: sshd config file was reloaded", __func__);
     return EAaNetStatus_Ok;
 }
@@ -133,10 +131,9 @@ u32 aaNetSshSetBannerReqMsgHandle(Call<SAaNetSshSetBannerReqMsg>& call)
 {
     const auto& field = call.getReqPayload()->text;
     const std::string text = std::string(field, aaTextLength(field, sizeof field - 1)) + "\n";
-    if (const EAaPEXORet result = AaPEXOSshdSetBannerText(text.c_str())) {
-        print.err("%s: AaPEXOSshdSetBannerText() failed, aaPEXORet=%d", __func__, result);
-        return EAaNetStatus_InvalidParameter;
-    }
+    if (const EAaPEXORet result = AaPEXOSshdSetBannerText(text.c_str()))
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: AaPEXOSshdSetBannerText() failed, aaPEXORet=%d",
+                          __func__, result);
     print.dbg("%s: AaPEXOSshdSetBannerText() succeeded", __func__);
     return EAaNetStatus_Ok;
 }
