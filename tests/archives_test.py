@@ -311,7 +311,7 @@ class Tar(FileTest):
         self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))
         for members in ([("out/x",)], [("a \"\n\\ä", link, "out"), ("./a \"\n\\ä//x",)], [("x", hard, "out/secret")],
                         [("b", link, "out"), ("c", hard, "b"), ("c/x",)],
-                        [("out", hard, "missing"), ("out/x",)], [("out", link, "x" * 5000), ("out/x",)]):
+                        [("out", link, "x" * 5000), ("out/x",)]):
             self.assertEqual(-1, unpack(("first",), *members), members)
         with zipfile.ZipFile(native("/ffs/z"), "w") as archive:
             archive.writestr("out/secret", "x")
@@ -321,6 +321,8 @@ class Tar(FileTest):
             self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
         self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
         self.assertEqual(0, unpack(("later/a", link, "b"), ("later/a", *folder), ("later/a/x",)))  # as tar -r adds to an archive
+        self.assertEqual(0, unpack(("gone", link, str(native("/ffs/out")))))
+        self.assertEqual(-1, unpack(("gone", hard, "missing"), ("gone/x",)))
 
         self.assertEqual(0, unpack(("fixed/link", link, str(native("/ffs/out"))), (far, link, str(native("/ffs/out")))))
         self.assertEqual(-1, unpack((far + "/x",)))

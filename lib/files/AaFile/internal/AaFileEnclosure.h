@@ -1,27 +1,29 @@
-// The folder that an archive is unpacked into, and the links that lead out of it. One archive can bring a
-// link, and the next a member below it, so the links of archives are marked and lead nothing out. A link that
-// was made on the node may lead to another of its volumes.
+// The folder that an archive is unpacked into. One archive can bring a link, and the next one a member below
+// it. So the links of archives are marked, and no member leaves the folder through one. Links that were made
+// on the node are followed wherever they lead.
 #pragma once
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
-// The mark is the link's time, which renaming and most copies keep.
-bool aaFileCameWithArchive(const std::string& link);
-void aaFileMarkAsArchives(const std::string& link);
+// The mark is the link's modification time, which renaming and most copies keep.
+bool aaFileIsLinkOfArchive(const std::string& path);
+void aaFileMarkLinkOfArchive(const std::string& link);
 
 class AaFileEnclosure {
 public:
-    explicit AaFileEnclosure(const std::string& folder); // a native one
+    explicit AaFileEnclosure(const std::string& folder); // a native path
 
-    // Whether the path, relative to the folder, still lies in it when all links are resolved, the last one
-    // too.
+    // Whether a file with this path, relative to the folder, may be written.
     bool holds(const std::string& relative) const { return !resolve(relative).empty(); }
-    // Whether a new entry lies in it: a link with its target, or what replaces whatever is there. Below a
-    // link that meets something else in its place nothing may follow, because it may fail and leave that.
-    bool add(const std::string& member, const std::optional<std::string>& target = {});
-    // The same for one more name of an entry.
-    bool addName(const std::string& member, const std::string& entry);
+
+    // Tell the enclosure each member of an archive before tar unpacks it. They return whether it may be
+    // unpacked. A link has a target.
+    bool add(const std::string& member, const std::string& target = "");
+    bool addHardLink(const std::string& member, const std::string& entry);
+    // Removes the links of earlier archives that members replace, so that tar can't follow them.
+    bool removeReplaced() const;
 
 private:
     std::optional<std::string> linkAt(const std::string& place) const;
@@ -29,7 +31,8 @@ private:
     std::string placeOf(const std::string& member) const;
 
     std::string folder_; // ends with "/"
-    // Links by their place; empty for what replaces one, none where that is uncertain.
+    // The targets of the archive's links by their places. None where something else may stay in that place.
     std::map<std::string, std::optional<std::string>> added_;
-    size_t size_ = 0; // in memory
+    std::vector<std::string> replaced_;
+    size_t size_ = 0; // of the texts in added_
 };

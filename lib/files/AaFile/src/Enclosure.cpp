@@ -1,5 +1,5 @@
 #include "AaFileEnclosure.h"
-#include "AaFileVolumes.h"
+#include "AaBase.h"
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -8,19 +8,28 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// With a "/" at its end; empty when it can't be read.
-static std::string canonical(const std::string& folder)
+static constexpr timespec timeOfArchives[] = {{170, 0}, {170, 0}};
+
+bool aaFileIsLinkOfArchive(const std::string& path)
 {
-    std::error_code unread;
-    std::string path = std::filesystem::weakly_canonical(folder, unread); // "/safe/" may not be there yet
-    if (!path.empty() && !path.ends_with('/'))
-        path += '/';
-    return path;
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode) &&
+           status.st_mtim.tv_sec == timeOfArchives[1].tv_sec;
 }
 
-AaFileEnclosure::AaFileEnclosure(const std::string& folder) : folder_(canonical(folder)) {}
+void aaFileMarkLinkOfArchive(const std::string& link)
+{
+    utimensat(AT_FDCWD, link.c_str(), timeOfArchives, AT_SYMLINK_NOFOLLOW);
+}
 
-// Empty when there is no link, nothing when that is uncertain: tar reaches paths that are too long for us.
+// A folder that can't be read holds nothing.
+AaFileEnclosure::AaFileEnclosure(const std::string& folder)
+{
+    std::error_code unread;
+    folder_ = std::filesystem::weakly_canonical(folder, unread) / ""; // "/safe/" may not exist yet
+}
+
+// An empty text if there is no link, nothing if that is unknown: tar reaches paths that are too long here.
 std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) const
 {
     if (const auto added = added_.find(place); added != added_.end())
@@ -32,31 +41,8 @@ std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) con
     return errno == ENOENT || errno == ENOTDIR || errno == EINVAL ? std::optional("") : std::nullopt;
 }
 
-static constexpr timespec timeOfArchives[] = {{170, 0}, {170, 0}};
-
-bool aaFileCameWithArchive(const std::string& link)
-{
-    struct stat status;
-    return lstat(link.c_str(), &status) != 0 || status.st_mtim.tv_sec == timeOfArchives[1].tv_sec;
-}
-
-void aaFileMarkAsArchives(const std::string& link)
-{
-    utimensat(AT_FDCWD, link.c_str(), timeOfArchives, AT_SYMLINK_NOFOLLOW);
-}
-
-static bool isOnPlainVolume(const std::string& place)
-{
-    return std::ranges::any_of(aaFileStdioMountPaths, [&](SAaFileMountPath* volume) {
-        char mount[AAFILE_MOUNT_PATH_SIZE] = "";
-        if (volume)
-            aaFileMountPathRead(*volume, mount);
-        const std::string folder = canonical(mount);
-        return !folder.empty() && place.starts_with(folder);
-    });
-}
-
-// With a "/" at its end. Empty when the links lead nowhere or out, or it is uncertain where.
+// Where the path leads, with a "/" at its end. Empty if a link of an archive leads out of the folder, or if
+// it is unknown where the links lead.
 std::string AaFileEnclosure::resolve(std::string path) const
 {
     static constexpr u32 mostSteps = 256; // an archive may have very many paths that cost much time
@@ -82,16 +68,16 @@ std::string AaFileEnclosure::resolve(std::string path) const
             place += step + '/';
             continue;
         }
-        isLedByArchive |= added_.contains(place + step) || aaFileCameWithArchive(place + step);
+        isLedByArchive |= added_.contains(place + step) || aaFileIsLinkOfArchive(place + step);
         if (target->starts_with('/'))
             place = '/';
         path = *target + '/' + path.substr(std::min(at, path.size()));
         at = 0;
     }
-    return place.starts_with(folder_) || (!isLedByArchive && isOnPlainVolume(place)) ? place : "";
+    return isLedByArchive && !place.starts_with(folder_) ? "" : place;
 }
 
-// Where an entry lies that replaces a link of its name. Empty when that is outside.
+// The place that an entry takes, also if a link is there now. Empty if it may not be unpacked.
 std::string AaFileEnclosure::placeOf(const std::string& member) const
 {
     if (('/' + member + '/').find("/../") != member.npos)
@@ -102,37 +88,32 @@ std::string AaFileEnclosure::placeOf(const std::string& member) const
     return folder.empty() ? folder : folder + name.substr(begin);
 }
 
-static bool exists(const std::string& path)
-{
-    struct stat status;
-    return lstat(path.c_str(), &status) == 0;
-}
-
-// One that does not exist yet comes with the archive.
-static bool canChange(const std::string& folder)
-{
-    return faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0 || errno == ENOENT;
-}
-
-bool AaFileEnclosure::add(const std::string& member, const std::optional<std::string>& target)
+bool AaFileEnclosure::add(const std::string& member, const std::string& target)
 {
     static constexpr size_t mostMemory = 64 << 20; // a small archive can hold millions of links
     const std::string place = placeOf(member);
     const std::optional former = linkAt(place);
-    // Where the link has to stay, a folder's mode would go to what it leads to.
-    if (!target && former != "" && !canChange(place.substr(0, place.rfind('/') + 1)))
-        return false;
-    if (target || former != "") {
-        const bool isCertain =
-            !target || (!added_.contains(place) && !exists(place)) || (former == target && !target->empty());
-        added_[place] = isCertain ? std::optional(target.value_or("")) : std::nullopt;
-        size_ += sizeof *added_.begin() + place.size() + target.value_or("").size();
-    }
+    const bool isKnown = added_.contains(place);
+    if (target.empty() && (isKnown || former == ""))
+        return !place.empty();
+    if (target.empty())
+        replaced_.push_back(place);
+    std::error_code missing;
+    const bool isFree = !isKnown && std::filesystem::symlink_status(place, missing).type() ==
+                                        std::filesystem::file_type::not_found;
+    added_[place] = target.empty() || former == target || isFree ? std::optional(target) : std::nullopt;
+    size_ += sizeof *added_.begin() + place.size() + target.size();
     return !place.empty() && size_ < mostMemory;
 }
 
-bool AaFileEnclosure::addName(const std::string& member, const std::string& entry)
+bool AaFileEnclosure::addHardLink(const std::string& member, const std::string& entry)
 {
     const std::string place = placeOf(entry);
-    return !place.empty() && add(member, linkAt(place).value_or(""));
+    const std::optional target = linkAt(place);
+    return !place.empty() && target && add(member, *target);
+}
+
+bool AaFileEnclosure::removeReplaced() const
+{
+    return std::ranges::all_of(replaced_, [](const auto& place) { return unlink(place.c_str()) == 0; });
 }

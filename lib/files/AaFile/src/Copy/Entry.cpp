@@ -48,8 +48,8 @@ bool areDistinct(const char* function, const char* source, const char* destinati
     struct stat from, to;
     if (look(source, &from) || look(destination, &to) || from.st_dev != to.st_dev || from.st_ino != to.st_ino)
         return true;
-    print.err("%s(): Source \"%s\" and destination \"%s\" are the same file!", function, source, destination);
-    return false;
+    return print.fail(false, "%s(): Source \"%s\" and destination \"%s\" are the same file!", function,
+                      source, destination);
 }
 
 bool isRegularOrMissing(const char* function, const char* path)
@@ -57,8 +57,7 @@ bool isRegularOrMissing(const char* function, const char* path)
     struct stat status;
     if (stat(path, &status) || S_ISREG(status.st_mode))
         return true;
-    print.err("%s(): \"%s\" is not a regular file!", function, path);
-    return false;
+    return print.fail(false, "%s(): \"%s\" is not a regular file!", function, path);
 }
 
 bool canCopyData(const char* function, const char* source, const char* destination)
@@ -101,8 +100,8 @@ EAaFileRet copyLink(const char* function, const char* source, const char* destin
         print.inf("%s(): removed a pre-existing symlink \"%s\".", function, destination);
     }
     if (symlink(target.c_str(), destination) == 0) {
-        if (aaFileCameWithArchive(source))
-            aaFileMarkAsArchives(destination);
+        if (aaFileIsLinkOfArchive(source))
+            aaFileMarkLinkOfArchive(destination);
         return EAaFileRet_Ok;
     }
     failed("create symbolic link", destination);
@@ -116,10 +115,9 @@ EAaFileRet copyData(const char* function, const char* source, const char* destin
     if (!canCopyData(function, source, destination))
         return EAaFileRet_Error;
     const AaFileText buffer(static_cast<char*>(AaMemAlloc(AAMEM_POOL_BDM, bufferSize)));
-    if (!buffer) {
-        print.err("%s(): AaMemAlloc() failed to allocate %d bytes", function, int(bufferSize));
-        return EAaFileRet_Error;
-    }
+    if (!buffer)
+        return print.fail(EAaFileRet_Error, "%s(): AaMemAlloc() failed to allocate %d bytes", function,
+                          int(bufferSize));
     AaDescriptor from(open(source, O_RDONLY | openFlags));
     if (!from) {
         const Failure failure;
@@ -132,9 +130,9 @@ EAaFileRet copyData(const char* function, const char* source, const char* destin
     AaDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | openFlags, mode));
     if (!to) {
         const Failure failure;
-        print.err("%s(): Failed to open \"%s\" with mode %o. Reason: %s (errno = %d)", function, destination,
-                  status.mode, failure.reason, failure.error);
-        return EAaFileRet_Error;
+        return print.fail(EAaFileRet_Error,
+                          "%s(): Failed to open \"%s\" with mode %o. Reason: %s (errno = %d)", function,
+                          destination, status.mode, failure.reason, failure.error);
     }
     const Transfer transfer(from.get(), to.get(), buffer.get(), bufferSize);
     EAaFileRet result = EAaFileRet_Error;
@@ -148,9 +146,8 @@ EAaFileRet copyData(const char* function, const char* source, const char* destin
         if (file.close())
             return true;
         const Failure failure;
-        print.err("%s(): close failed on %s file stream (%s)! Reason: %s (errno = %d)", function, role, path,
-                  failure.reason, failure.error);
-        return false;
+        return print.fail(false, "%s(): close failed on %s file stream (%s)! Reason: %s (errno = %d)",
+                          function, role, path, failure.reason, failure.error);
     };
     if (!close(to, "destination", destination))
         result = EAaFileRet_Error;
@@ -164,9 +161,8 @@ bool aaFileNativeAlignPermUidGid(int from, int to, const char* source, const cha
 {
     auto failed = [](const char* what, const char* path) {
         const Failure failure;
-        print.err("%s: Failed to %s of \"%s\"! (errno = %d: %s)", "aaFileNativeAlignPermUidGid", what, path,
-                  failure.error, failure.reason);
-        return false;
+        return print.fail(false, "%s: Failed to %s of \"%s\"! (errno = %d: %s)",
+                          "aaFileNativeAlignPermUidGid", what, path, failure.error, failure.reason);
     };
     struct stat status;
     if (fstat(from, &status))
@@ -193,27 +189,22 @@ EAaFileRet createDirectoryNode(const char* path, const SAaFileStat& status, bool
     const mode_t mode = status.mode & ALLPERMS;
     if (mkdir(path, mode)) {
         const Failure failure;
-        if (failure.error == ENOENT) {
-            print.err("%s(): Some directory in the path %s does not exist. Reason %s (errno %d)", __func__,
-                      path, failure.reason, failure.error);
-            return EAaFileRet_NotFound;
-        }
-        if (failure.error != EEXIST) {
-            print.err("%s(): Could not create directory %s. Reason %s (errno %d)", __func__, path,
-                      failure.reason, failure.error);
-            return EAaFileRet_Error;
-        }
+        if (failure.error == ENOENT)
+            return print.fail(EAaFileRet_NotFound,
+                              "%s(): Some directory in the path %s does not exist. Reason %s (errno %d)",
+                              __func__, path, failure.reason, failure.error);
+        if (failure.error != EEXIST)
+            return print.fail(EAaFileRet_Error, "%s(): Could not create directory %s. Reason %s (errno %d)",
+                              __func__, path, failure.reason, failure.error);
         struct stat existing;
         if (lstat(path, &existing)) {
             const Failure lookup;
-            print.err("%s(): Failed call of stat(%s). Reason %s (errno %d)", __func__, path, lookup.reason,
-                      lookup.error);
-            return EAaFileRet_Error;
+            return print.fail(EAaFileRet_Error, "%s(): Failed call of stat(%s). Reason %s (errno %d)",
+                              __func__, path, lookup.reason, lookup.error);
         }
-        if (!S_ISDIR(existing.st_mode)) {
-            print.err("%s(): Path %s exists, but it is not a directory.", __func__, path);
-            return EAaFileRet_NotDirectory;
-        }
+        if (!S_ISDIR(existing.st_mode))
+            return print.fail(EAaFileRet_NotDirectory, "%s(): Path %s exists, but it is not a directory.",
+                              __func__, path);
         print.dbg("%s(): Found existing directory %s", __func__, path);
     }
     print.dbg("%s(): Created directory %s", __func__, path);
@@ -228,9 +219,8 @@ bool AaFileNativeCopy(const char* source, const char* destination)
         return false;
     auto notOpened = [](const char* path, const char* purpose) {
         const Failure failure;
-        print.err("%s(): Failed to open \"%s\" for %s! (errno = %d: %s)", "AaFileNativeCopy", path, purpose,
-                  failure.error, failure.reason);
-        return false;
+        return print.fail(false, "%s(): Failed to open \"%s\" for %s! (errno = %d: %s)", "AaFileNativeCopy",
+                          path, purpose, failure.error, failure.reason);
     };
     const AaDescriptor from(open(source, O_RDONLY | openFlags));
     if (!from)

@@ -9,20 +9,10 @@
 #include "Command.h"
 #include <fcntl.h>
 #include <filesystem>
-#include <linux/capability.h>
 #include <set>
-#include <sys/prctl.h>
 #include <unistd.h>
 
 namespace {
-
-// In a folder that the archive has closed, a link would outlive what replaces it, so the archive's folders
-// get their modes last. With very many that takes long: who may write in them anyway is spared it.
-const char* orderOfModes()
-{
-    const bool isAboveModes = geteuid() == 0 && prctl(PR_CAPBSET_READ, CAP_DAC_OVERRIDE) == 1;
-    return isAboveModes ? "--no-delay-directory-restore" : "--delay-directory-restore";
-}
 
 AaFileStream openInput(const char* function, const char* what, const char* path)
 {
@@ -41,8 +31,7 @@ bool destinationExists(const char* function, const char* destination)
 {
     if (!destination || AaFileDirExists(destination))
         return true;
-    print.err("%s(): destination directory \"%s\" does not exist!", function, destination);
-    return false;
+    return print.fail(false, "%s(): destination directory \"%s\" does not exist!", function, destination);
 }
 
 // The next text in quotes, as tar shows it, is taken from the line.
@@ -94,7 +83,7 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
         const char type = line[0];
         const std::string name = takeName(line);
         const auto add = [&] {
-            return type == 'h'   ? enclosure.addName(name, takeName(line))
+            return type == 'h'   ? enclosure.addHardLink(name, takeName(line))
                    : type == 'l' ? enclosure.add(name, takeName(line))
                                  : enclosure.add(name);
         };
@@ -109,7 +98,7 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
                           input,
                           judge};
     if (list.run())
-        return isGood;
+        return isGood && enclosure.removeReplaced();
     if (TarCommand{"execTarExtractCmd", {"tar", "--version"}}.status() != 0)
         print.err("%s(): \"%s\" has links, so unpacking into it needs GNU tar!", "execTarExtractCmd",
                   folder.c_str());
@@ -121,24 +110,22 @@ bool unpack(const char* function, const std::string& archive, int input, u32 off
             const std::string& folder)
 {
     const AaFileUnpacking alone(folder);
-    TarCommand command{
+    const TarCommand command{
         function, {"tar", gzip ? "-xzf" : "-xf", archive, "-C", folder}, input, nullptr, alone.descriptor()};
     const auto isAtOffset = [&] { return input < 0 || lseek(input, offset, SEEK_SET) == off_t(offset); };
     using enum std::filesystem::directory_options;
     std::set<Link> own; // made on the node
     const auto note = [&](const Link& link) {
-        if (!aaFileCameWithArchive(link.first))
+        if (!aaFileIsLinkOfArchive(link.first))
             own.insert(link);
     };
-    if (visitLinks(folder, none, note)) {
-        if (!isAtOffset() || !staysInside(archive.c_str(), input, gzip, folder))
-            return false;
-        command.words.insert(command.words.begin() + 1, orderOfModes());
-    }
+    if (visitLinks(folder, none, note) &&
+        !(isAtOffset() && staysInside(archive.c_str(), input, gzip, folder)))
+        return false;
     const bool isUnpacked = isAtOffset() && command.run();
     visitLinks(folder, skip_permission_denied, [&](const Link& link) {
         if (!own.contains(link))
-            aaFileMarkAsArchives(link.first);
+            aaFileMarkLinkOfArchive(link.first);
     });
     return isUnpacked;
 }
@@ -195,23 +182,21 @@ bool extractFrom(const char* function, const char* path, const char* destination
         return false;
     const i64 size = AaFileGetSize(stream.get());
     stream.reset();
-    if (size < 0) {
-        print.err("%s(): AaFileGetSize() cannot determine file size of source file \"%s\"", function, path);
-        return false;
-    }
-    if (offset >= size) {
-        print.err("%s(): Provided offset is >= than the source file size! (%u >= %u)", function, offset,
-                  u32(size));
-        return false;
-    }
+    if (size < 0)
+        return print.fail(false, "%s(): AaFileGetSize() cannot determine file size of source file \"%s\"",
+                          function, path);
+    if (offset >= size)
+        return print.fail(false, "%s(): Provided offset is >= than the source file size! (%u >= %u)",
+                          function, offset, u32(size));
     if (!destinationExists(function, destination))
         return false;
     if (execTarOffsetExtractCmd(path, gzip, offset, destination))
         return true;
-    print.err("%s(): Failed to extract contained archive! inputFilePath=\"%s\", filesize=%ld, offset=%u, "
-              "destDirPath=\"%s\"",
-              function, path, long(size), offset, shown(destination));
-    return false;
+    return print.fail(
+        false,
+        "%s(): Failed to extract contained archive! inputFilePath=\"%s\", filesize=%ld, offset=%u, "
+        "destDirPath=\"%s\"",
+        function, path, long(size), offset, shown(destination));
 }
 
 i32 aaFileTarExtractOffset(const char* path, const char* destination, u32 offset, bool gzip)
