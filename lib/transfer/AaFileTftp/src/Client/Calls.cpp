@@ -15,6 +15,7 @@ constexpr u32 portFromTag = 70000;
 
 enum class Direction { download, upload };
 struct Ends {
+    const char* function;
     Direction direction;
     const char *ipAddress, *source, *destination;
 };
@@ -26,34 +27,31 @@ struct Outputs {
     char* message;
     u32 size;
 };
-struct Call {
-    const char* function;
-    Ends ends;
+struct Parameters {
     std::optional<u32> port, blockSize;
     std::optional<Patience> patience;
     std::optional<Outputs> outputs;
-
-    bool isUpload() const { return ends.direction == Direction::upload; }
+};
+struct Call : Ends, Parameters {
+    bool isUpload() const { return direction == Direction::upload; }
 };
 
 bool hasPointers(const Call& call)
 {
-    for (const auto& [name, text] : {std::pair{"ipAddress", call.ends.ipAddress},
-                                     {"srcFileName", call.ends.source},
-                                     {"dstFileName", call.ends.destination}})
-        if (!text || !*text) {
-            print.err("%s(): string parameter %s is %s!", call.function, name, text ? "empty" : "NULL");
-            return false;
-        }
+    for (const auto& [name, text] : {std::pair{"ipAddress", call.ipAddress},
+                                     {"srcFileName", call.source},
+                                     {"dstFileName", call.destination}})
+        if (!text || !*text)
+            return print.fail(false, "%s(): string parameter %s is %s!", call.function, name,
+                              text ? "empty" : "NULL");
     if (!call.outputs)
         return true;
     if (call.outputs->errorCode)
         *call.outputs->errorCode = 0;
     if (call.outputs->errorCode && call.outputs->message)
         return true;
-    print.err("%s(): pointer parameter %s is NULL!", call.function,
-              call.outputs->errorCode ? "errorMessage" : "rfc1350ErrorCode");
-    return false;
+    return print.fail(false, "%s(): pointer parameter %s is NULL!", call.function,
+                      call.outputs->errorCode ? "errorMessage" : "rfc1350ErrorCode");
 }
 
 void traceEntry(const Call& call)
@@ -68,26 +66,23 @@ void traceEntry(const Call& call)
         rest += shown("errorMessageSize", call.outputs->size);
     print.dbg(
         "%s(): [ENTRY] ipAddress = <QOXMCU_65>%s</QOXMCU_65>%s, srcFileName = \"%s\", dstFileName = \"%s\"%s",
-        call.function, call.ends.ipAddress, shown("serverPort", call.port).c_str(), call.ends.source,
-        call.ends.destination, rest.c_str());
+        call.function, call.ipAddress, shown("serverPort", call.port).c_str(), call.source, call.destination,
+        rest.c_str());
 }
 
 bool hasSizes(const Call& call)
 {
     static constexpr u32 largestMessage = 512;
-    if (call.blockSize == 0u || (call.outputs && !call.outputs->size)) {
-        print.err("%s(): size parameter %s is 0!", call.function,
-                  call.blockSize == 0u ? "blksize" : "errorMessageSize");
-        return false;
-    }
+    if (call.blockSize == 0u || (call.outputs && !call.outputs->size))
+        return print.fail(false, "%s(): size parameter %s is 0!", call.function,
+                          call.blockSize == 0u ? "blksize" : "errorMessageSize");
     if (!call.outputs)
         return true;
     *call.outputs->message = '\0';
     if (call.outputs->size <= largestMessage)
         return true;
-    print.err("%s(): value for size parameter %s is too big! (allowed maximum: %u, set: %u)", call.function,
-              "errorMessageSize", largestMessage, call.outputs->size);
-    return false;
+    return print.fail(false, "%s(): value for size parameter %s is too big! (allowed maximum: %u, set: %u)",
+                      call.function, "errorMessageSize", largestMessage, call.outputs->size);
 }
 
 u32 blockSizeOf(const Call& call)
@@ -99,10 +94,9 @@ u32 blockSizeOf(const Call& call)
 
 bool fitsIntoPackets(const Call& call, const ClientTransfer& transfer)
 {
-    if (!isBlockSize(transfer.blockSize)) {
-        print.err("%s(): block size %u is outside the valid range!", call.function, transfer.blockSize);
-        return false;
-    }
+    if (!isBlockSize(transfer.blockSize))
+        return print.fail(false, "%s(): block size %u is outside the valid range!", call.function,
+                          transfer.blockSize);
     const size_t length = std::strlen(transfer.remoteName);
     const size_t room = controlPacketSize - makeRequest(Opcode::Rrq, "", transfer.blockSize).size();
     if (length > room)
@@ -173,7 +167,7 @@ bool goesOntoItself(const ClientTransfer& transfer)
 
 void tellFailure(const Call& call, EAaFileTftpRet result)
 {
-    const char *file = call.ends.source, *server = call.ends.ipAddress;
+    const char *file = call.source, *server = call.ipAddress;
     if (!call.port)
         print.err(
             "%s(): failed for file %s with server <QOXMCU_65>%s</QOXMCU_65> (error code: %d; reason: \"%s\")",
@@ -191,36 +185,31 @@ void tellFailure(const Call& call, EAaFileTftpRet result)
 
 EAaFileTftpRet checkAndTransfer(const Call& call, ClientTransfer& transfer)
 {
-    const Ends& ends = call.ends;
     if (!hasPointers(call))
         return EAaFileTftpRet_UndefinedError;
     traceEntry(call);
     if (!hasSizes(call))
         return EAaFileTftpRet_UndefinedError;
     // Before the request, which costs the server its old file.
-    if (call.isUpload() && (!AaFileExists(ends.source) || aaFileIsSpecial(ends.source))) {
-        print.err("%s(): file %s given with parameter %s does not exist!", call.function, ends.source,
-                  "srcFileName");
-        return EAaFileTftpRet_ReadError;
-    }
-    const u32 host = parseHost(ends.ipAddress);
-    if (host == INADDR_ANY || host == INADDR_NONE) {
-        print.err("%s(): IP address %s given with parameter %s is invalid!", call.function, ends.ipAddress,
-                  "ipAddress");
-        return EAaFileTftpRet_UndefinedError;
-    }
-    transfer.remoteName = call.isUpload() ? ends.destination : ends.source;
-    transfer.localPath = call.isUpload() ? ends.source : ends.destination;
+    if (call.isUpload() && (!AaFileExists(call.source) || aaFileIsSpecial(call.source)))
+        return print.fail(EAaFileTftpRet_ReadError, "%s(): file %s given with parameter %s does not exist!",
+                          call.function, call.source, "srcFileName");
+    const u32 host = parseHost(call.ipAddress);
+    if (host == INADDR_ANY || host == INADDR_NONE)
+        return print.fail(EAaFileTftpRet_UndefinedError,
+                          "%s(): IP address %s given with parameter %s is invalid!", call.function,
+                          call.ipAddress, "ipAddress");
+    transfer.remoteName = call.isUpload() ? call.destination : call.source;
+    transfer.localPath = call.isUpload() ? call.source : call.destination;
     transfer.blockSize = blockSizeOf(call);
     if (!fitsIntoPackets(call, transfer))
         return EAaFileTftpRet_UndefinedError;
     transfer.timing = timingOf(call);
     transfer.server = {host, portOf(call)};
-    if (goesOntoItself(transfer)) {
-        print.err("%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")",
-                  call.function, ends.source, ends.destination);
-        return EAaFileTftpRet_WriteError;
-    }
+    if (goesOntoItself(transfer))
+        return print.fail(EAaFileTftpRet_WriteError,
+                          "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")",
+                          call.function, call.source, call.destination);
 
     const EAaFileTftpRet result = call.isUpload() ? aaFileTftpPut(transfer) : aaFileTftpGet(transfer);
     if (result)
@@ -232,8 +221,9 @@ EAaFileTftpRet checkAndTransfer(const Call& call, ClientTransfer& transfer)
     return result;
 }
 
-EAaFileTftpRet run(const Call& call)
+EAaFileTftpRet run(const Ends& ends, const Parameters& parameters = {})
 {
+    const Call call{ends, parameters};
     ClientTransfer transfer{};
     const EAaFileTftpRet result = checkAndTransfer(call, transfer);
     if (!AaConfigRadGetValue(print.featureId))
@@ -257,32 +247,29 @@ EAaFileTftpRet run(const Call& call)
 
 EAaFileTftpRet AaFileTftpGet(const char* ipAddress, const char* srcFileName, const char* dstFileName)
 {
-    return run({.function = __func__, .ends = {Direction::download, ipAddress, srcFileName, dstFileName}});
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName});
 }
 
 EAaFileTftpRet AaFileTftpGet2(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                               u32* rfc1350ErrorCode, char* errorMessage, u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName},
+               {.outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }
 
 EAaFileTftpRet AaFileTftpGetExt(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                                 u32 timeout, u32 retries)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .patience = Patience{timeout, retries}});
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName},
+               {.patience = Patience{timeout, retries}});
 }
 
 EAaFileTftpRet AaFileTftpGetExt2(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                                  u32 timeout, u32 retries, u32* rfc1350ErrorCode, char* errorMessage,
                                  u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .patience = Patience{timeout, retries},
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName},
+               {.patience = Patience{timeout, retries},
                 .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }
 
@@ -290,9 +277,8 @@ EAaFileTftpRet AaFileTftpGetExt3(const char* ipAddress, const char* srcFileName,
                                  u32 blksize, u32 timeout, u32 retries, u32* rfc1350ErrorCode,
                                  char* errorMessage, u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .blockSize = blksize,
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName},
+               {.blockSize = blksize,
                 .patience = Patience{timeout, retries},
                 .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }
@@ -300,48 +286,41 @@ EAaFileTftpRet AaFileTftpGetExt3(const char* ipAddress, const char* srcFileName,
 EAaFileTftpRet AaFileTftpGetWithPort(const char* ipAddress, u32 serverPort, const char* srcFileName,
                                      const char* dstFileName)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .port = serverPort});
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName}, {.port = serverPort});
 }
 
 EAaFileTftpRet AaFileTftpGetWithPortExt(const char* ipAddress, u32 serverPort, const char* srcFileName,
                                         const char* dstFileName, u32 timeout, u32 retries)
 {
-    return run({.function = __func__,
-                .ends = {Direction::download, ipAddress, srcFileName, dstFileName},
-                .port = serverPort,
-                .patience = Patience{timeout, retries}});
+    return run({__func__, Direction::download, ipAddress, srcFileName, dstFileName},
+               {.port = serverPort, .patience = Patience{timeout, retries}});
 }
 
 EAaFileTftpRet AaFileTftpPut(const char* ipAddress, const char* srcFileName, const char* dstFileName)
 {
-    return run({.function = __func__, .ends = {Direction::upload, ipAddress, srcFileName, dstFileName}});
+    return run({__func__, Direction::upload, ipAddress, srcFileName, dstFileName});
 }
 
 EAaFileTftpRet AaFileTftpPut2(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                               u32* rfc1350ErrorCode, char* errorMessage, u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::upload, ipAddress, srcFileName, dstFileName},
-                .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
+    return run({__func__, Direction::upload, ipAddress, srcFileName, dstFileName},
+               {.outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }
 
 EAaFileTftpRet AaFileTftpPutExt(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                                 u32 timeout, u32 retries)
 {
-    return run({.function = __func__,
-                .ends = {Direction::upload, ipAddress, srcFileName, dstFileName},
-                .patience = Patience{timeout, retries}});
+    return run({__func__, Direction::upload, ipAddress, srcFileName, dstFileName},
+               {.patience = Patience{timeout, retries}});
 }
 
 EAaFileTftpRet AaFileTftpPutExt2(const char* ipAddress, const char* srcFileName, const char* dstFileName,
                                  u32 timeout, u32 retries, u32* rfc1350ErrorCode, char* errorMessage,
                                  u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::upload, ipAddress, srcFileName, dstFileName},
-                .patience = Patience{timeout, retries},
+    return run({__func__, Direction::upload, ipAddress, srcFileName, dstFileName},
+               {.patience = Patience{timeout, retries},
                 .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }
 
@@ -349,9 +328,8 @@ EAaFileTftpRet AaFileTftpPutExt3(const char* ipAddress, const char* srcFileName,
                                  u32 blksize, u32 timeout, u32 retries, u32* rfc1350ErrorCode,
                                  char* errorMessage, u32 errorMessageSize)
 {
-    return run({.function = __func__,
-                .ends = {Direction::upload, ipAddress, srcFileName, dstFileName},
-                .blockSize = blksize,
+    return run({__func__, Direction::upload, ipAddress, srcFileName, dstFileName},
+               {.blockSize = blksize,
                 .patience = Patience{timeout, retries},
                 .outputs = Outputs{rfc1350ErrorCode, errorMessage, errorMessageSize}});
 }

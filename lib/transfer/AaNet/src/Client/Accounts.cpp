@@ -79,12 +79,8 @@ EAaNetStatus add(const char* function, const NewAccount& account, const char* ki
 
 EAaNetStatus aaNetFtpSendDeleteUserMessage(const char* username)
 {
-    static constexpr Exchange exchange{AANET_FTP_CFG_DELETEUSER_REQ_MSG,
-                                       AANET_FTP_CFG_DELETEUSER_RESP_MSG,
-                                       "Failed to initialize AaSysCom communication!",
-                                       "failed to create AANET_FTP_CFG_DELETEUSER_REQ_MSG",
-                                       "failed to receive AANET_FTP_CFG_DELETEUSER_RESP_MSG",
-                                       "failed to get payload of AANET_FTP_CFG_DELETEUSER_RESP_MSG"};
+    static constexpr Exchange exchange =
+        AANET_EXCHANGE(AANET_FTP_CFG_DELETEUSER, "failed", "Failed to initialize AaSysCom communication!");
     print.dbg("%s: executing deletion of a user <QOXMCU_40>%s</QOXMCU_40>", __func__, username);
     const auto response = exchange.run<SAaNetFtpCfgDeleteUserReqMsg>(
         __func__, [&](auto& request) { aaCopyText(request.username, username); });
@@ -101,10 +97,9 @@ EAaNetStatus aaNetFtpSendDeleteUserMessage(const char* username)
 
 u32 AaNetFTPVsftpdOptionsInit(SAaNetFTPVsftpdOptions* options)
 {
-    if (!options) {
-        print.err("%s: Parameter check failed! (NULL pointer to options structure)", __func__);
-        return EAaNetRet_InvalidParameter;
-    }
+    if (!options)
+        return print.fail(EAaNetRet_InvalidParameter,
+                          "%s: Parameter check failed! (NULL pointer to options structure)", __func__);
     constexpr u32 unset = AANET_FTP_OPTION_UNSET;
     *options = {0, unset, unset, unset, unset, unset};
     return EAaNetRet_Ok;
@@ -134,10 +129,9 @@ EAaNetRet AaNetFTPConfigureAddUserExt(const char* username, const char* password
     const auto account = NewAccount::in(workingDirectory, username, password, options);
     if (const EAaNetStatus status = account.check(__func__))
         return aaNetTranslateStatus(status);
-    if (!options) {
-        print.err("%s: parameter check failed, options=GLO_NULL", __func__);
-        return EAaNetRet_InvalidParameter;
-    }
+    if (!options)
+        return print.fail(EAaNetRet_InvalidParameter, "%s: parameter check failed, options=GLO_NULL",
+                          __func__);
     return aaNetTranslateStatus(add(__func__, account, " with options structure", "aaNetStatus"));
 }
 
@@ -148,10 +142,8 @@ EAaNetRet AaNetFTPConfigureAddUserInRamlExt(const char* username, const char* pa
     const auto account = NewAccount::inRaml(username, password, options);
     if (const EAaNetStatus status = account.check(__func__))
         return aaNetTranslateStatus(status);
-    if (!options) {
-        print.err("%s: parameter check failed, options=NULL", __func__);
-        return EAaNetRet_InvalidParameter;
-    }
+    if (!options)
+        return print.fail(EAaNetRet_InvalidParameter, "%s: parameter check failed, options=NULL", __func__);
     return aaNetTranslateStatus(
         add(__func__, account, " with write access to \"/raml\" and options structure", "aaNetRet"));
 }

@@ -28,6 +28,13 @@ struct Exchange {
                   const std::function<void(void*)>& fill) const;
 };
 
+// An exchange whose failures read "failed to create NAME_REQ_MSG" and so on; failed is this word or "Failed".
+#define AANET_EXCHANGE(name, failed, noAddress)                                                              \
+    {                                                                                                        \
+        name##_REQ_MSG, name##_RESP_MSG, noAddress, failed " to create " #name "_REQ_MSG",                   \
+            failed " to receive " #name "_RESP_MSG", failed " to get payload of " #name "_RESP_MSG"          \
+    }
+
 template <class Resp>
 EAaNetStatus statusOf(const std::optional<Resp>& response)
 {
@@ -38,6 +45,34 @@ EAaNetStatus statusOf(const std::optional<Resp>& response)
 inline const char* lackOf(const char* text)
 {
     return !text ? "a NULL pointer" : !*text ? "an empty string" : nullptr;
+}
+
+// Resets something of a built-in account. The order is a field of the request.
+template <class Req>
+EAaNetRet reset(const char* function, const char* username, const Exchange& exchange, const char* action,
+                const char* thing, u32 Req::*field, const char* fieldName, u32 order)
+{
+    if (const char* lack = lackOf(username))
+        return print.fail(EAaNetRet_InvalidParameter, "%s: username is %s!", function, lack);
+    if (!aaNetIsUserAuthTokenChangeSupported(username))
+        return print.fail(EAaNetRet_InvalidUser,
+                          "%s: %s reset is not supported for user <QOXMCU_40>%s</QOXMCU_40>!", function,
+                          action, username);
+    print.dbg("%s: [ENTRY] username = <QOXMCU_40>%s</QOXMCU_40>", function, username);
+    print.dbg("%s: Sending request message with %s = %d, username = <QOXMCU_40>%s</QOXMCU_40>", function,
+              fieldName, order, username);
+    const auto response = exchange.run<Req>(function, [&](auto& request) {
+        request.*field = order;
+        aaCopyText(request.username, username);
+    });
+    if (response)
+        print.inf("%s: Response message received, status = %d", function, response->status);
+    const EAaNetRet result = aaNetTranslateStatus(statusOf(response));
+    if (result)
+        print.err("%s: Failed to reset %s of user <QOXMCU_40>%s</QOXMCU_40>! (result = %d)", function, thing,
+                  username, result);
+    print.dbg("%s: [EXIT] result = %d", function, result);
+    return result;
 }
 
 } // namespace AaNet

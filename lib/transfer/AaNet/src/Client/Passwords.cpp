@@ -13,11 +13,10 @@ EAaNetStatus checkIfParamsSet(const char* username, const char* newPassword)
 {
     if (const EAaNetStatus status = aaNetCheckUsername(username))
         return status;
-    if (!aaNetIsUserAuthTokenChangeSupported(username)) {
-        print.err("%s: password change for user <QOXMCU_40>%s</QOXMCU_40> is not supported!", __func__,
-                  username);
-        return EAaNetStatus_InvalidUser;
-    }
+    if (!aaNetIsUserAuthTokenChangeSupported(username))
+        return print.fail(EAaNetStatus_InvalidUser,
+                          "%s: password change for user <QOXMCU_40>%s</QOXMCU_40> is not supported!",
+                          __func__, username);
     if (!userExists(__func__, username))
         return EAaNetStatus_InvalidUser;
     if (const char* lack = lackOf(newPassword))
@@ -33,10 +32,8 @@ EAaNetStatus checkIfParamsSet(const char* username, const char* newPassword)
 EAaNetStatus checkChange(const char* function, const char* username, const char* oldPassword,
                          const char* newPassword)
 {
-    if (const EAaNetStatus status = checkIfParamsSet(username, newPassword)) {
-        print.err("%s: Parameter check failed! (status = %d)", function, status);
-        return status;
-    }
+    if (const EAaNetStatus status = checkIfParamsSet(username, newPassword))
+        return print.fail(status, "%s: Parameter check failed! (status = %d)", function, status);
     return aaNetTranslatePEXO(AaPEXO_password_validateNewPassword(username, oldPassword, newPassword));
 }
 
@@ -53,12 +50,8 @@ void handOverExplanation(const SAaNetUserChangePasswdRespMsg& response, char** m
 EAaNetStatus changePassword(const char* username, const char* oldPassword, const char* newPassword,
                             char** msgError)
 {
-    static constexpr Exchange exchange{AANET_USER_CHANGE_PASSWD_REQ_MSG,
-                                       AANET_USER_CHANGE_PASSWD_RESP_MSG,
-                                       "AaSysComComunicationInit failed",
-                                       "failed to create AANET_USER_CHANGE_PASSWD_REQ_MSG",
-                                       "failed to receive AANET_USER_CHANGE_PASSWD_RESP_MSG",
-                                       "failed to get payload of AANET_USER_CHANGE_PASSWD_RESP_MSG"};
+    static constexpr Exchange exchange =
+        AANET_EXCHANGE(AANET_USER_CHANGE_PASSWD, "failed", "AaSysComComunicationInit failed");
     print.dbg("%s: IN for user <QOXMCU_40>%s</QOXMCU_40>", __func__, username);
     const auto response = exchange.run<SAaNetUserChangePasswdReqMsg, SAaNetUserChangePasswdRespMsg>(
         __func__, [&](auto& request) {
@@ -104,10 +97,8 @@ EAaNetStatus AaNetUserChangePasswordVerbose(const char* username, const char* ol
     print.dbg("%s: IN user <QOXMCU_40>%s</QOXMCU_40>", __func__, username ? username : "null");
     if (const EAaNetStatus status = checkChange(__func__, username, oldPassword, newPassword))
         return status;
-    if (!msgError) {
-        print.err("%s: msgError = GLO_NULL", __func__);
-        return EAaNetStatus_InvalidParameter;
-    }
+    if (!msgError)
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: msgError = GLO_NULL", __func__);
     return changePassword(username, oldPassword, newPassword, msgError);
 }
 
@@ -121,40 +112,14 @@ EAaNetRet AaNetUserResetPassword(const char* username)
                                        "Failed to get the payload of AANET_USER_CHANGE_PASSWD_RESP_MSG!",
                                        "Request message sent, waiting for response",
                                        "Response message received"};
-    if (const char* lack = lackOf(username)) {
-        print.err("%s: username is %s!", __func__, lack);
-        return EAaNetRet_InvalidParameter;
-    }
-    if (!aaNetIsUserAuthTokenChangeSupported(username)) {
-        print.err("%s: Password reset is not supported for user <QOXMCU_40>%s</QOXMCU_40>!", __func__,
-                  username);
-        return EAaNetRet_InvalidUser;
-    }
-    print.dbg("%s: [ENTRY] username = <QOXMCU_40>%s</QOXMCU_40>", __func__, username);
-    print.dbg("%s: Sending request message with type = %d, username = <QOXMCU_40>%s</QOXMCU_40>", __func__,
-              EAaNetPasswdType_Reset, username);
-    const auto response = exchange.run<SAaNetUserChangePasswdReqMsg>(__func__, [&](auto& request) {
-        request.type = EAaNetPasswdType_Reset;
-        aaCopyText(request.username, username);
-    });
-    if (response)
-        print.inf("%s: Response message received, status = %d", __func__, response->status);
-    const EAaNetRet result = aaNetTranslateStatus(statusOf(response));
-    if (result)
-        print.err("%s: Failed to reset the password of user <QOXMCU_40>%s</QOXMCU_40>! (result = %d)",
-                  __func__, username, result);
-    print.dbg("%s: [EXIT] result = %d", __func__, result);
-    return result;
+    return reset(__func__, username, exchange, "Password", "the password",
+                 &SAaNetUserChangePasswdReqMsg::type, "type", EAaNetPasswdType_Reset);
 }
 
 EAaNetStatus AaNetUserChangePasswordHistory(u32 historyLen)
 {
-    static constexpr Exchange exchange{AANET_USER_CHANGE_PASSWD_HISTORY_REQ_MSG,
-                                       AANET_USER_CHANGE_PASSWD_HISTORY_RESP_MSG,
-                                       "AaSysComComunicationInit failed",
-                                       "failed to create AANET_USER_CHANGE_PASSWD_HISTORY_REQ_MSG",
-                                       "failed to receive AANET_USER_CHANGE_PASSWD_HISTORY_RESP_MSG",
-                                       "failed to get payload of AANET_USER_CHANGE_PASSWD_HISTORY_RESP_MSG"};
+    static constexpr Exchange exchange =
+        AANET_EXCHANGE(AANET_USER_CHANGE_PASSWD_HISTORY, "failed", "AaSysComComunicationInit failed");
     print.dbg("%s: [ENTRY] historyLen = %u", __func__, historyLen);
     if (historyLen > longestHistory)
         print.inf("%s: setting hisortyLen to %d", __func__, longestHistory);
@@ -166,14 +131,11 @@ EAaNetStatus AaNetUserChangePasswordHistory(u32 historyLen)
 
 EAaNetRet AaNetUserCheckDefaultPassword(const char* username, u32* isPasswordDefault)
 {
-    if (!username || !isPasswordDefault) {
-        print.err("%s: %s is NULL pointer!", __func__, username ? "isPasswordDefault" : "username");
-        return EAaNetRet_InvalidParameter;
-    }
-    if (!aaNetIsUserAuthTokenChangeSupported(username)) {
-        print.err("%s: username \"%s\" is not supported!", __func__, username);
-        return EAaNetRet_InvalidUser;
-    }
+    if (!username || !isPasswordDefault)
+        return print.fail(EAaNetRet_InvalidParameter, "%s: %s is NULL pointer!", __func__,
+                          username ? "isPasswordDefault" : "username");
+    if (!aaNetIsUserAuthTokenChangeSupported(username))
+        return print.fail(EAaNetRet_InvalidUser, "%s: username \"%s\" is not supported!", __func__, username);
     ClientMessageHandler<SAaNetCheckDefaultPasswordReqMsg, SAaNetCheckDefaultPasswordRespMsg> client(
         AANET_USER_CHECK_DEFAULT_PASSWORD_REQ_MSG, AANET_USER_CHECK_DEFAULT_PASSWORD_RESP_MSG);
     if (!askAbout(username, client))
@@ -186,15 +148,14 @@ EAaNetRet AaNetUserCheckDefaultPassword(const char* username, u32* isPasswordDef
 
 EAaNetRet AaNetUserGetPasswordHash(const char* username, char* hash)
 {
-    if (!username || !hash) {
-        print.err("%s: %s argument is a NULL pointer!", __func__, username ? "hash" : "username");
-        return EAaNetRet_InvalidParameter;
-    }
-    if (strcmp(username, serviceUser) != 0) {
-        print.err("%s: Password hash retrieval for user <QOXMCU_40>\"%s\"</QOXMCU_40> is not supported!",
-                  __func__, username);
-        return EAaNetRet_InvalidUser;
-    }
+    if (!username || !hash)
+        return print.fail(EAaNetRet_InvalidParameter, "%s: %s argument is a NULL pointer!", __func__,
+                          username ? "hash" : "username");
+    if (strcmp(username, serviceUser) != 0)
+        return print.fail(
+            EAaNetRet_InvalidUser,
+            "%s: Password hash retrieval for user <QOXMCU_40>\"%s\"</QOXMCU_40> is not supported!", __func__,
+            username);
     ClientMessageHandler<SAaNetUserGetPasswordHashReqMsg, SAaNetUserGetPasswordHashRespMsg> client(
         AANET_USER_GET_PASSWORD_HASH_REQ_MSG, AANET_USER_GET_PASSWORD_HASH_RESP_MSG);
     if (!askAbout(username, client))

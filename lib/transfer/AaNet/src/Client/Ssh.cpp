@@ -25,10 +25,8 @@ bool isComment(std::string_view text)
 
 EAaNetStatus checkKeys(const char* function, const char* username, u32 count, const SAaNetSshKey* keys)
 {
-    if (count && !keys) {
-        print.err("%s: keys parameter is NULL", function);
-        return EAaNetStatus_InvalidParameter;
-    }
+    if (count && !keys)
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: keys parameter is NULL", function);
     if (const EAaNetStatus status = aaNetCheckUsername(username))
         return status;
     if (!userExists(function, username))
@@ -143,54 +141,23 @@ EAaNetRet AaNetUserResetSshKeys(const char* username)
                                        "Failed to get the payload of AANET_USER_STORE_SSH_KEYS_RESP_MSG!",
                                        "Request message sent, waiting for response",
                                        "Response message received"};
-    if (const char* lack = lackOf(username)) {
-        print.err("%s: username is %s!", __func__, lack);
-        return EAaNetRet_InvalidParameter;
-    }
-    if (!aaNetIsUserAuthTokenChangeSupported(username)) {
-        print.err("%s: SSH keys reset is not supported for user <QOXMCU_40>%s</QOXMCU_40>!", __func__,
-                  username);
-        return EAaNetRet_InvalidUser;
-    }
-    print.dbg("%s: [ENTRY] username = <QOXMCU_40>%s</QOXMCU_40>", __func__, username);
-    print.dbg("%s: Sending request message with numberOfKeys = %d, username = <QOXMCU_40>%s</QOXMCU_40>",
-              __func__, AANET_SSH_KEYS_RESET, username);
-    const auto response = exchange.run<SAaNetUserStoreSshKeysReqMsg>(__func__, [&](auto& request) {
-        aaCopyText(request.username, username);
-        request.numberOfKeys = AANET_SSH_KEYS_RESET;
-    });
-    if (response)
-        print.inf("%s: Response message received, status = %d", __func__, response->status);
-    const EAaNetRet result = aaNetTranslateStatus(statusOf(response));
-    if (result)
-        print.err("%s: Failed to reset SSH keys of user <QOXMCU_40>%s</QOXMCU_40>! (result = %d)", __func__,
-                  username, result);
-    print.dbg("%s: [EXIT] result = %d", __func__, result);
-    return result;
+    return reset(__func__, username, exchange, "SSH keys", "SSH keys",
+                 &SAaNetUserStoreSshKeysReqMsg::numberOfKeys, "numberOfKeys", AANET_SSH_KEYS_RESET);
 }
 
 EAaNetStatus AaNetSshConfigureClientAliveTime(u32 clientAliveTime)
 {
-    static constexpr Exchange exchange{
-        AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_REQ_MSG,
-        AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_RESP_MSG,
-        "AaSysComComunicationInit failed",
-        "Failed to create AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_REQ_MSG",
-        "Failed to receive AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_RESP_MSG",
-        "Failed to get payload of AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_RESP_MSG"};
+    static constexpr Exchange exchange =
+        AANET_EXCHANGE(AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER, "Failed", "AaSysComComunicationInit failed");
     print.dbg("%s: [ENTRY] clientAliveTime = %u", __func__, clientAliveTime);
     return setTime(__func__, exchange, "ClientAliveTime", clientAliveTime);
 }
 
 EAaNetStatus AaNetSshConfigureDelayTime(u32 sshSessionDelayTime)
 {
-    static constexpr Exchange exchange{
-        AANET_CHANGE_SSH_SESSION_DELAY_TIMER_REQ_MSG,
-        AANET_CHANGE_SSH_SESSION_DELAY_TIMER_RESP_MSG,
-        "Failed to initialize AaSysCom communication: AaSysComComunicationInit() returned GLO_FALSE",
-        "failed to create AANET_CHANGE_SSH_SESSION_DELAY_TIMER_REQ_MSG",
-        "failed to receive AANET_CHANGE_SSH_SESSION_DELAY_TIMER_RESP_MSG",
-        "failed to get payload of AANET_CHANGE_SSH_SESSION_DELAY_TIMER_RESP_MSG"};
+    static constexpr Exchange exchange = AANET_EXCHANGE(
+        AANET_CHANGE_SSH_SESSION_DELAY_TIMER, "failed",
+        "Failed to initialize AaSysCom communication: AaSysComComunicationInit() returned GLO_FALSE");
     print.dbg("%s: [ENTRY] sshSessionDelayTime = %u", __func__, sshSessionDelayTime);
     return setTime(__func__, exchange, "Session Delay Time", sshSessionDelayTime);
 }
@@ -204,15 +171,12 @@ EAaNetStatus AaNetSshSetBanner(const char* text)
                                        "failed to receive AANET_SSH_SET_BANNER_RESP_MSG",
                                        "payload of AANET_SSH_SET_BANNER_RESP_MSG = GLO_NULL"};
     print.dbg("%s: [ENTRY]", __func__);
-    if (!text) {
-        print.err("%s: text = GLO_NULL", __func__);
-        return EAaNetStatus_InvalidParameter;
-    }
-    if (const size_t length = strlen(text); length >= AANET_MAX_SSH_BANNER_TEXT_LENGTH) {
-        print.err("%s: textLen=%d exceeded AANET_MAX_SSH_BANNER_TEXT_LENGTH = %d", __func__, int(length),
-                  AANET_MAX_SSH_BANNER_TEXT_LENGTH);
-        return EAaNetStatus_InvalidParameter;
-    }
+    if (!text)
+        return print.fail(EAaNetStatus_InvalidParameter, "%s: text = GLO_NULL", __func__);
+    if (const size_t length = strlen(text); length >= AANET_MAX_SSH_BANNER_TEXT_LENGTH)
+        return print.fail(EAaNetStatus_InvalidParameter,
+                          "%s: textLen=%d exceeded AANET_MAX_SSH_BANNER_TEXT_LENGTH = %d", __func__,
+                          int(length), AANET_MAX_SSH_BANNER_TEXT_LENGTH);
     const EAaNetStatus status = statusOf(exchange.run<SAaNetSshSetBannerReqMsg>(
         __func__, [&](auto& request) { aaCopyText(request.text, text); }));
     print.inf("%s: %s, status = %d ", __func__, status ? "failed" : "success", status);
@@ -233,10 +197,9 @@ EAaNetRet AaNetRestrictedRootAccessDisable(void)
 EAaNetRet AaNetShellSetTimeout(u32 timeoutSeconds)
 {
     constexpr u32 longest = 86400;
-    if (timeoutSeconds > longest) {
-        print.err("%s: Shell timeout value %u is out of range [0,%u]!", __func__, timeoutSeconds, longest);
-        return EAaNetRet_InvalidParameter;
-    }
+    if (timeoutSeconds > longest)
+        return print.fail(EAaNetRet_InvalidParameter, "%s: Shell timeout value %u is out of range [0,%u]!",
+                          __func__, timeoutSeconds, longest);
     ClientMessageHandler<SAaNetSetShellTimeoutReqMsg, SAaNetSetShellTimeoutRespMsg> client(
         AANET_SET_SHELL_TIMEOUT_REQ_MSG, AANET_SET_SHELL_TIMEOUT_RESP_MSG);
     if (client.createRequest(0))
