@@ -180,6 +180,15 @@ class Zip(FileTest):
             self.assertEqual((content, content), (get("/ffs/out/" + name), get("/ffs/d/" + name)))
         self.assertEqual(NOISE, tool("xz", "-dc", native("/ffs/out/plain.xz")))
 
+    def test_two_of_one_directory_take_turns(self):
+        put("/ffs/d/f", data := os.urandom(6_000_000))
+        with ThreadPoolExecutor(1) as pool:
+            first = pool.submit(self.files.AaZipContainerCreateArchive, "/ffs/d", "/ffs/1")
+            self.assertTrue(wait_for(lambda: get("/ffs/d/f.xz")))
+            self.assertEqual([0, 0], [self.caller().AaZipContainerCreateArchive("/ffs/d", "/ffs/2"), first.result()])
+        for archive in ("/ffs/1", "/ffs/2"):
+            self.assertEqual(data, tool("xz", "-dc", input=tool("unzip", "-p", native(archive))))
+
     def test_extraction_of_what_others_made(self):
         with zipfile.ZipFile(native("/ffs/z"), "w", zipfile.ZIP_DEFLATED) as archive:
             for name in ("first", "../x", "/x", "a/../../x", "n" * 300, "..last"):
