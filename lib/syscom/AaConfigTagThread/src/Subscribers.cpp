@@ -82,7 +82,7 @@ bool isBehind(Subscriber& subscriber, const char* tagName)
     return true;
 }
 
-bool tellTag(const char* name, TAaSysComSicad receiver)
+bool sendTag(const char* name, TAaSysComSicad receiver)
 {
     const TAaSysComSicad own = aaTagThreadSicad();
     if (SAaConfigTagData tag; aaTagPublicTag(name, tag))
@@ -90,7 +90,7 @@ bool tellTag(const char* name, TAaSysComSicad receiver)
     return AaConfigTagIsSet(name) || aaSendPublicDelete(name, receiver, own);
 }
 
-bool tellEnd(TAaSysComSicad receiver)
+bool sendEnd(TAaSysComSicad receiver)
 {
     constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
     if (!AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, 0, receiver)
@@ -103,13 +103,13 @@ bool tellEnd(TAaSysComSicad receiver)
 }
 
 // As much as it reads: a node may have more tags than messages.
-void tellMissed(Subscriber& subscriber)
+void sendMissed(Subscriber& subscriber)
 {
     auto& missed = subscriber.missed;
     for (; !missed.empty(); missed.erase(missed.begin()))
-        if (!aaSysComKeepsUp(subscriber.address) || !tellTag(missed.begin()->c_str(), subscriber.address))
+        if (!aaSysComKeepsUp(subscriber.address) || !sendTag(missed.begin()->c_str(), subscriber.address))
             return;
-    if (!subscriber.hasAllTags && (subscriber.hasAllTags = tellEnd(subscriber.address)))
+    if (!subscriber.hasAllTags && (subscriber.hasAllTags = sendEnd(subscriber.address)))
         missed.swap(subscriber.later);
 }
 
@@ -149,13 +149,13 @@ void aaTagSubscribe(TAaSysComSicad address)
         return; // it has ended meanwhile
     Subscriber& subscriber = addSubscriber(address, owner);
     if (subscriber.hasAllTags) { // who is told twice would lose what it has set in between
-        tellEnd(address);
+        sendEnd(address);
         return;
     }
     if (subscriber.missed.empty())
         for (const SAaConfigTagData& tag : aaTagPublicTags())
             subscriber.missed.insert(tag.name);
-    tellMissed(subscriber);
+    sendMissed(subscriber);
 }
 
 void aaTagUnsubscribe(TAaSysComSicad address)
@@ -163,7 +163,7 @@ void aaTagUnsubscribe(TAaSysComSicad address)
     removeSubscribers([=](const Subscriber& s) { return s.address == address; });
 }
 
-u32 aaTagTellMissed()
+u32 aaTagSendMissed()
 {
     constexpr u32 pauseUs = 10'000;
     if (std::ranges::all_of(subscribers, [](const Subscriber& s) { return s.missed.empty(); }))
@@ -171,7 +171,7 @@ u32 aaTagTellMissed()
     removeDeadSubscribers();
     for (Subscriber& subscriber : subscribers)
         if (!subscriber.missed.empty())
-            tellMissed(subscriber);
+            sendMissed(subscriber);
     return pauseUs;
 }
 

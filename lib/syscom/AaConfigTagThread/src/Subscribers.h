@@ -11,4 +11,4 @@ void aaTagForwardSet(void* message, const char* tagName);
 void aaTagForwardDelete(void* message, const char* tagName);
 
 // Tells who reads again what it has missed. Gives the microseconds until it has to be called again.
-u32 aaTagTellMissed();
+u32 aaTagSendMissed();

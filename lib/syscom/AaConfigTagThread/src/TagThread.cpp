@@ -86,7 +86,7 @@ void handleRequest(const AaMessage& in)
     handle(in.get(), in.payload(), in.size());
 }
 
-void tellReceived()
+void logReceived()
 {
     print.dbg("%s: Received message (EuId 0x%x, CpId 0x%04x)", euName, AaProEuCurrent(),
               AaSysComSicadGetCpid(mySicad));
@@ -95,7 +95,7 @@ void tellReceived()
 AaServer::Row row(TAaSysComMsgId id, const char* name, void (*handle)(const AaMessage&))
 {
     return {id, 0, [=](AaMessage& in) {
-                tellReceived();
+                logReceived();
                 print.dbg("%s: Received %s message from 0x%08x", euName, name, in.sender());
                 try {
                     handle(in);
@@ -218,7 +218,7 @@ u32 AaConfigTagThread(void*)
     print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
     AaServer server(print, euName, rows());
     server.onUnknown = [](AaMessage& in) {
-        tellReceived();
+        logReceived();
         print.wrn("%s: Received an unknown message (id 0x%04x) from 0x%08x", euName, in.id(), in.sender());
     };
     // The master may not have been there.
@@ -228,7 +228,7 @@ u32 AaConfigTagThread(void*)
             subscribe(sicad);
             asked = aaNow();
         }
-    while (server.serve(aaTagTellMissed())) {
+    while (server.serve(aaTagSendMissed())) {
     }
     return 0;
 }

@@ -40,4 +40,4 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.
-void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);
+void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

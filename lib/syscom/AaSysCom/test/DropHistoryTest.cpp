@@ -72,18 +72,18 @@ TEST_F(DropHistory, SurvivesKilledWriters)
     EXPECT_GT(AaSysComMsgDropHistoryGetSize(), 0u);
 }
 
-TEST(AaSysComLosses, EachLineIsToldOnceForANodeThatIsAway)
+TEST(AaSysComLosses, EachLossIsLoggedOnceForAnAbsentNode)
 {
-    const auto isTold = [](u32 receiver) {
+    const auto shouldLog = [](u32 receiver) {
         u8 header[aaSysComHeaderSize];
         aaMsg::fill(header, 1, 0, receiver, 0x10110700);
         return aaSysComShouldLogLoss(header);
     };
-    EXPECT_TRUE(isTold(0x13010700));
-    EXPECT_FALSE(isTold(0x13010701));
-    EXPECT_TRUE(isTold(0x13020700));
-    u32 told = 0;
+    EXPECT_TRUE(shouldLog(0x13010700));
+    EXPECT_FALSE(shouldLog(0x13010701));
+    EXPECT_TRUE(shouldLog(0x13020700));
+    u32 logged = 0;
     for (u32 node = 1; node <= 9999; ++node) // made up by somebody
-        told += isTold(node << 16);
-    EXPECT_LT(told, 2500u);
+        logged += shouldLog(node << 16);
+    EXPECT_LT(logged, 2500u);
 }

@@ -85,7 +85,7 @@ AA_CHILD(hang)
     return 0;
 }
 
-TEST_F(EndedProcesses, KilledOnesLeaveTheirAddressesAndNoMessages)
+TEST_F(EndedProcesses, KilledProcessesLeaveNoAddressesAndNoMessages)
 {
     TestProcess child("hang");
     ASSERT_EQ(child.readLine(), "ready");

@@ -2,7 +2,7 @@
 
 using CommError = SysComTest;
 
-TEST_F(CommError, TellsEverySubscriber)
+TEST_F(CommError, NotifiesEverySubscriber)
 {
     const u32 self = address();
     EXPECT_EQ(AaSysComRegisterForErrors(AASYSCOM_ADDRESS_NONE), 0u);

@@ -28,7 +28,7 @@ std::vector<u32> raise()
 
 } // namespace
 
-TEST_F(Events, EachListenerHearsEachMessageOnce)
+TEST_F(Events, EachListenerGetsEachMessageOnce)
 {
     for (const auto l : listeners)
         AaSysComEventListenerMsgSet(AaSysComMsgEvent_Created, l);

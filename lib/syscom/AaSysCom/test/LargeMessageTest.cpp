@@ -100,7 +100,7 @@ AA_CHILD(onlyAttach)
     return 0;
 }
 
-TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
+TEST_F(LargeMessage, PayloadsOfKilledProcessesAreRemoved)
 {
     TestProcess child("hoardLarge");
     ASSERT_EQ(child.readLine(), "ready");
@@ -124,7 +124,7 @@ AA_CHILD(makeLarge)
 }
 
 // The process dies in the first system call after it has reserved the memory.
-TEST_F(LargeMessage, HalfMadePayloadsOfKilledProcessesGo)
+TEST_F(LargeMessage, IncompletePayloadsOfKilledProcessesAreRemoved)
 {
     TestProcess child("makeLarge");
     int status = 0;
@@ -140,7 +140,7 @@ TEST_F(LargeMessage, HalfMadePayloadsOfKilledProcessesGo)
     EXPECT_TRUE(waitFor([] { return aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
-TEST_F(LargeMessage, PayloadsThatNobodyCanReceiveGo)
+TEST_F(LargeMessage, PayloadsWithoutReceiverAreRemoved)
 {
     std::atomic<u32> euId = 0;
     std::atomic<bool> done = false;

@@ -55,16 +55,16 @@ AA_CHILD(countForLargeId)
     return 0;
 }
 
-TEST_F(MessageStatistics, IdsBeyondTheTableAreToldOnce)
+TEST_F(MessageStatistics, IdsBeyondTheTableAreLoggedOnce)
 {
     const std::string file = "/tmp/qox-statistics-" + std::to_string(getpid());
     setenv("QOX_EARLY_LOGFILE", file.c_str(), 1);
     EXPECT_EQ(TestProcess("countForLargeId").wait(), 0);
     std::ifstream log(file);
-    u32 told = 0;
+    u32 logged = 0;
     for (std::string line; std::getline(log, line);)
-        told += line.find("is too big") != line.npos;
-    EXPECT_EQ(told, 1u);
+        logged += line.find("is too big") != line.npos;
+    EXPECT_EQ(logged, 1u);
     std::filesystem::remove(file);
 }
 

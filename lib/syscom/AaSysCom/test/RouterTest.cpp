@@ -202,7 +202,7 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
 }
 
 // Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
-TEST_F(Router, NodesThatTakeNothingLeaveRoomToTheOthers)
+TEST_F(Router, NodesThatHangLeaveRoomToTheOthers)
 {
     std::vector<AaMessage> held;
     u16 node = 0x2000;
@@ -223,7 +223,7 @@ TEST_F(Router, NodesThatTakeNothingLeaveRoomToTheOthers)
         EXPECT_EQ(AaRtos::accountOf(node).bytes, 0);
 }
 
-TEST_F(Router, AMessageCountsForTheNodeThatItIsSentToAndForNoneOnceItStaysHere)
+TEST_F(Router, AMessageCountsOnlyForTheNodeThatItIsSentTo)
 {
     AaRtos::Account &first = AaRtos::accountOf(0x2011), &second = AaRtos::accountOf(0x4011);
     AaMessage message = AaMessage::create(0x2001, 300, address());
@@ -255,7 +255,7 @@ TEST_F(Router, NewNodesTakeTheAccountsOfThoseThatCameOnce)
     EXPECT_EQ(&AaRtos::accountOf(1), &busy);
 }
 
-TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
+TEST_F(Router, AReceiverThatDoesNotReadGetsLittleWhileThePoolIsShort)
 {
     const u32 self = address();
     for (u32 unread = 0; unread < 300; ++unread)
@@ -308,7 +308,7 @@ AA_CHILD(sendOverASlowLink)
     timeOfSends(count);
     waitFor([] { return AaRtos::accountOf(there).bytes == 0; });
     const bool loses = taken != count && longestPause < 90 * aaMillisecond; // a busy machine makes it silent
-    aaSysComShownAlive(aaSecond / 2); // as a supervised thread
+    aaSysComShownAlive(aaSecond / 2);                                       // as a supervised thread
     const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
     aaSysComShownAlive(0);
     takes = false;
@@ -316,11 +316,11 @@ AA_CHILD(sendOverASlowLink)
     timeOfSends(count);
     const bool waitsForNothing = timeOfSends(1000) > aaSecond;
     const AaMessage notification = AaMessage::receive(0);
-    const bool isUntold = !notification || notification.id() != AASYSCOM_COMM_ERROR_NOTIF_MSG;
-    return loses | waitsForNothing << 1 | isUntold << 2 | isLate << 3;
+    const bool lacksNotification = !notification || notification.id() != AASYSCOM_COMM_ERROR_NOTIF_MSG;
+    return loses | waitsForNothing << 1 | lacksNotification << 2 | isLate << 3;
 }
 
-TEST_F(Router, WhoSendsFasterThanANodeTakesWaitsForItButNotForOneThatTakesNothing)
+TEST_F(Router, ASenderWaitsForASlowNodeButNotForOneThatHangs)
 {
     EXPECT_EQ(TestProcess("sendOverASlowLink").wait(), 0);
 }

@@ -40,7 +40,7 @@ TEST_F(ServiceEu, ServesAllItsAddressesFromItsStartToItsStop)
         ASSERT_TRUE(answers());
         AaAsker().send(
             AaMessage::create(AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, aaSysComAddress(first, testNid)));
-        ASSERT_TRUE(answers()) << "ended by a stranger";
+        ASSERT_TRUE(answers()) << "ended by another process";
         service.stop();
         ASSERT_EQ(0u, AaSysComUserQueryEuid(first) + AaSysComUserQueryEuid(second));
     }

@@ -123,10 +123,10 @@ TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
         const u16 nid = inEuContext ? 0x1999 : 0x1998;
         AaSysComLinkSendigInEuContext(inEuContext);
         AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x610, nid), self_);
-        void* told = AaSysComMsgReceive(5000000);
-        ASSERT_NE(told, nullptr);
-        EXPECT_EQ(aaMsg::id(told), AASYSCOM_COMM_ERROR_NOTIF_MSG);
-        AaSysComMsgDestroy(&told);
+        void* notification = AaSysComMsgReceive(5000000);
+        ASSERT_NE(notification, nullptr);
+        EXPECT_EQ(aaMsg::id(notification), AASYSCOM_COMM_ERROR_NOTIF_MSG);
+        AaSysComMsgDestroy(&notification);
         const auto drop = lastDrop();
         EXPECT_EQ(aaMsg::receiver(drop.header), aaSysComAddress(0x610, nid));
         EXPECT_EQ(drop.kind, u32(EAaSysComMsgDropHistoryError_System));

@@ -68,7 +68,7 @@ TEST(AaThreadTest, CancelledEuCanBeJoined)
     EXPECT_EQ(0, worker.runs);
 }
 
-TEST(AaThreadTest, FailedStartTellsWhy)
+TEST(AaThreadTest, FailedStartReturnsTheError)
 {
     Worker worker;
     helpers::ThreadBackground thread(&worker, &Worker::run, nullptr, 4096, 0);

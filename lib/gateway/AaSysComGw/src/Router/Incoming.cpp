@@ -286,7 +286,7 @@ void Incoming::handleUDPCPDeliveryErrorInd(const Indication& lost)
     if (!header)
         return;
     recordUndelivered(header->bytes, EAaSysComGwStatus_TransportError);
-    aaSysComTellCommError(AASYSCOM_GW_CPID, EAaSysComGwStatus_TransportError, header->bytes);
+    aaSysComNotifyCommError(AASYSCOM_GW_CPID, EAaSysComGwStatus_TransportError, header->bytes);
 }
 
 } // namespace AaSysComGw

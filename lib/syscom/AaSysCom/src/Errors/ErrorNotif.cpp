@@ -166,7 +166,8 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
     // A subscriber that does not read must not fill the pool with what it does not want to know.
     if (!aaSysComKeepsUp(subscriber)) {
         if (aaSysComShouldLogRefusal())
-            print.wrn("%s: Client 0x%x leaves its messages unread and is not notified.", function, subscriber);
+            print.wrn("%s: Client 0x%x leaves its messages unread and is not notified.", function,
+                      subscriber);
         return;
     }
     void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
@@ -246,11 +247,11 @@ void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** messa
         print.wrn("AaSysComReportCommError: Message is NULL.");
         return;
     }
-    aaSysComTellCommError(reporter, errorCode, *message);
+    aaSysComNotifyCommError(reporter, errorCode, *message);
     AaSysComMsgDestroy(message);
 }
 
-void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header)
+void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header)
 {
     if (!AaConfigRadGetValue(notifyDisabled))
         notifyAll(reporter, errorCode, header, "AaSysComReportCommError");

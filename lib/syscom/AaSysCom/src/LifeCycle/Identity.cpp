@@ -134,8 +134,8 @@ bool aaSysComFollowIdentity()
 {
     static bool isOpen = false;
     static bool isLinked = false;
-    const bool rangeIsTold = publishIfArrived(dynamicRangeArrived, AaSysComDynamicCpidRangeIsSet(),
-                                              aaTagSysComRegisterDynamicReady);
+    const bool rangeIsPublished = publishIfArrived(dynamicRangeArrived, AaSysComDynamicCpidRangeIsSet(),
+                                                   aaTagSysComRegisterDynamicReady);
     const bool ownNidIsSet = AaSysComOwnNidIsSet();
     if (ownNidIsSet && !isOpen) {
         isOpen = true;
@@ -147,7 +147,7 @@ bool aaSysComFollowIdentity()
         isLinked = true;
         AaSysComLinkHopAdded(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_ADDRESS_ANY, 0);
     }
-    return publishIfArrived(ownNidArrived, ownNidIsSet, aaTagSysComRemoteReady) && rangeIsTold;
+    return publishIfArrived(ownNidArrived, ownNidIsSet, aaTagSysComRemoteReady) && rangeIsPublished;
 }
 
 void AaSysComSetAvailableTags()

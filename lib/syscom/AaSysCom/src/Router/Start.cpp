@@ -22,7 +22,7 @@ void openRegistryLock()
 }
 
 // Sends the shutdown message to every CPID of this process; its EUs, each once, without the calling one.
-std::vector<u32> tellEusToEnd()
+std::vector<u32> sendShutdownToEus()
 {
     const SAaSysComInfo* info = aaSysComInfo();
     const u32 maxCpids = info ? info->maxCpids : 0;
@@ -99,7 +99,7 @@ void AaSysComRouter_ExitCe()
 void AaSysComRouter_ExitEe()
 {
     AaSysComRoutingTableEeExit();
-    join(tellEusToEnd());
+    join(sendShutdownToEus());
     AaSysComCleanupCpids();
     // The semaphore stays open: an EU that could not be joined may still hold the lock.
     aaSysComShared.formerRegistrySem = aaSysComShared.registrySem.exchange(nullptr);
