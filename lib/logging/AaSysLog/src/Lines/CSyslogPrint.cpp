@@ -51,26 +51,23 @@ public:
     }
     LineWriter& time(const SAaSysLogTime& t)
     {
-        return add('<')
-            .decimal(t.year, 4)
-            .add('-')
-            .decimal(t.month, 2)
-            .add('-')
-            .decimal(t.day, 2)
-            .add('T')
-            .decimal(t.hour, 2)
-            .add(':')
-            .decimal(t.minute, 2)
-            .add(':')
-            .decimal(t.second, 2)
-            .add('.')
-            .decimal(t.microsecond, 6)
-            .add('Z')
-            .add('>')
-            .add(' ');
+        add('<').decimal(t.year, 4).add('-').decimal(t.month, 2).add('-').decimal(t.day, 2);
+        add('T').decimal(t.hour, 2).add(':').decimal(t.minute, 2).add(':').decimal(t.second, 2);
+        return add('.').decimal(t.microsecond, 6).add("Z> ", 3);
     }
-    LineWriter& number(u8 value) { return hexadecimal(value, "0123456789abcdef", 2).add(' '); }
-    LineWriter& thread(u32 id) { return hexadecimal(id, "0123456789ABCDEF", 1); }
+    // Writes everything before the severity. eeName and threadName may be NULL.
+    LineWriter& head(u8 number, const char* unitId, u32 domainId, const char* eeName,
+                     const SAaSysLogTime& when, u32 threadId, const char* threadName, u32 threadNameLength)
+    {
+        hexadecimal(number, "0123456789abcdef", 2).add(' ').field(unitId, sizeof CSyslogPrint::unitId);
+        add('-').add(getDomainChar(domainId)).add('-');
+        if (eeName)
+            field(eeName, sizeof SSyslogStorageObject_5::eeName).add(' ');
+        time(when).hexadecimal(threadId, "0123456789ABCDEF", 1);
+        if (threadName)
+            add('-').add(threadName, threadNameLength);
+        return add(' ');
+    }
     LineWriter& severity(u32 value) { return add(getSeverityString(value), 3).add('/'); }
 
     // Ends the line in the three bytes after the limit. If marked is set, a cut line ends in ".^.".
@@ -147,41 +144,22 @@ u32 CSyslogPrint::getMaxLength() const
     return aaSyslogUsableLength(maxLength);
 }
 
-u32 CSyslogPrint::formatThePrint(char* line, const SyslogObjectView& print) const
+[[gnu::flatten]] u32 CSyslogPrint::formatThePrint(char* line, const SyslogObjectView& print) const
 {
     const SSyslogStorageObject_5& head = print.head;
-    LineWriter out(line, getMaxLength() - 3);
-    out.number(u8(head.printNumber)).field(unitId, sizeof unitId).add('-').add(getDomainChar(head.domainId));
-    out.add('-').field(head.eeName, sizeof head.eeName).add(' ').time(head.time).thread(head.threadId);
-    if (print.threadName)
-        out.add('-').add(print.threadName, print.threadNameLength);
-    return out.add(' ').severity(head.severity).add(print.text, print.textLength).end(true);
-}
-
-u32 CSyslogPrint::formatThePrintUnbuffered(char* line, u32 domainId, const char* eeName,
-                                           const SAaSysLogTime& time, u32 euId, const char* euName,
-                                           u32 severity, const char* text, u32 textLength) const
-{
-    LineWriter out(line, getMaxLength() - 3);
-    out.number(printNumber).field(unitId, sizeof unitId).add('-').add(getDomainChar(domainId)).add('-');
-    out.field(eeName, 8).add(' ').time(time).thread(euId);
-    if (euName && euName[0])
-        out.add('-').field(euName, 20);
-    return out.add(' ').severity(severity).field(text, textLength).end(true);
+    return LineWriter(line, getMaxLength() - 3)
+        .head(u8(head.printNumber), unitId, head.domainId, head.eeName, head.time, head.threadId,
+              print.threadName, print.threadNameLength)
+        .severity(head.severity)
+        .add(print.text, print.textLength)
+        .end(true);
 }
 
 u32 CSyslogPrint::formatThePrintLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time,
                                         u32 euId, u32 severity, const char* text, u32 textLength) const
 {
     return LineWriter(line, getMaxLength() - 3)
-        .number(number)
-        .field(unitId, sizeof unitId)
-        .add('-')
-        .add(getDomainChar(domainId))
-        .add('-')
-        .time(time)
-        .thread(euId)
-        .add(' ')
+        .head(number, unitId, domainId, nullptr, time, euId, nullptr, 0)
         .severity(severity)
         .field(text, textLength)
         .end(false);
@@ -221,10 +199,11 @@ u32 CSyslogPrint_FormatThePrintEarly(char* line, u32 size, const SAaSysLogTime& 
 u32 formatPrintSystemPart(char* line, u32 size, const char* unitId, const char* eeName,
                           const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity)
 {
-    LineWriter out(line, size - 3);
-    out.number(0).field(unitId, 16).add('-').add(getDomainChar(AASYSLOG_DOMAIN_SYSTEM)).add('-');
-    out.field(eeName, 8).add(' ').time(time).thread(euId);
-    if (euName && euName[0])
-        out.add('-').field(euName, 20);
-    return out.add(' ').add(getSystemSeverityString(systemSeverity), 10).add('/').end(false) - 3;
+    return LineWriter(line, size - 3)
+               .head(0, unitId, AASYSLOG_DOMAIN_SYSTEM, eeName, time, euId, euName,
+                     euName ? u32(strnlen(euName, 20)) : 0)
+               .add(getSystemSeverityString(systemSeverity), 10)
+               .add('/')
+               .end(false) -
+           3;
 }

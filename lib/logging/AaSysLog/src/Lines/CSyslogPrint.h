@@ -34,9 +34,6 @@ struct CSyslogPrint {
 
     // Each writes at most getMaxLength() bytes, and returns the line's length with line end and NUL.
     u32 formatThePrint(char* line, const SyslogObjectView& print) const;
-    u32 formatThePrintUnbuffered(char* line, u32 domainId, const char* eeName, const SAaSysLogTime& time,
-                                 u32 euId, const char* euName, u32 severity, const char* text,
-                                 u32 textLength) const;
     u32 formatThePrintLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId,
                               u32 severity, const char* text, u32 textLength) const;
 

@@ -55,8 +55,11 @@ SharedU32* aaSyslogConsumerSleeps()
     return reinterpret_cast<SharedU32*>(file) + words - 1;
 }
 
-const CSyslogPrint* aaSyslogCurrentPrint()
+CSyslogPrint aaSyslogFormatter()
 {
-    SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);
-    return buffer ? &buffer->print : nullptr;
+    if (SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire))
+        return buffer->print;
+    CSyslogPrint formatter;
+    formatter.construct("LINUX");
+    return formatter;
 }

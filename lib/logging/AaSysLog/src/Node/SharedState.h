@@ -53,9 +53,9 @@ static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, print
 // between any two calls, but leaves the memory mapped: call this once and keep the result.
 SAaSysLogShared* aaSyslogShared();
 
-// The storage and formatter of the domain that this process prints into; NULL if there is none yet.
+// The storage of the domain that this process prints into; NULL if there is none yet.
 CSyslogStorage* aaSyslogCurrentStorage();
-const CSyslogPrint* aaSyslogCurrentPrint();
+CSyslogPrint aaSyslogFormatter(); // a copy of its formatter, or a default one
 
 // The consumer looks for prints every 10 ms, but sleeps after a while without any. This word, a futex, is
 // then 1, and the thread that stores the next print wakes the consumer. It is the last word of the default

@@ -212,12 +212,7 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
         selfPrint(Wrn, "%s(): Failed in AaFileOpen filename=%s", function, fileName);
         return -2;
     }
-    const CSyslogPrint* current = aaSyslogCurrentPrint();
-    CSyslogPrint formatter{};
-    if (current)
-        formatter = *current;
-    else
-        formatter.construct("LINUX");
+    const CSyslogPrint formatter = aaSyslogFormatter();
     std::vector<char> line(formatter.getMaxLength());
     u32 size, sinceRest = 0;
     for (u8* object = CBipoBuffer_GetFirst(ring.data(), &size); object;
@@ -361,10 +356,9 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
                                              (feature ? feature : std::to_string(featureId)) + ".log";
     logicalName.resize(std::min<size_t>(logicalName.size(), 79));
     std::string file = snapshotPath(logicalName);
-    EAaTrblRet result = AaTrblFileRegister(
-        logicalName.c_str(), file.c_str(), EAaTrblPriority_Normal, 0,
-        [](const char*, const void*) { return 0; }, storeForSnapshot, deleteAfterSnapshot,
-        reinterpret_cast<const void*>(uintptr_t(featureId)));
+    EAaTrblRet result = AaTrblFileRegister(logicalName.c_str(), file.c_str(), EAaTrblPriority_Normal, 0,
+                                           [](const char*, const void*) { return 0; }, storeForSnapshot, deleteAfterSnapshot,
+                                           reinterpret_cast<const void*>(uintptr_t(featureId)));
     if (result != EAaTrblRet_Ok) {
         AaSysLogUnRegisterRingBuffer(featureId);
         selfPrint(Err,

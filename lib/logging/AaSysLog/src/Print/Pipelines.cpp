@@ -59,26 +59,24 @@ void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u3
         storage->put(severity, length, text, 0, featureId, timeout);
 }
 
-CSyslogPrint formatterNow()
-{
-    if (const CSyslogPrint* print = aaSyslogCurrentPrint())
-        return *print;
-    CSyslogPrint none{};
-    none.construct("LINUX");
-    return none;
-}
-
 void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
 {
-    static CSyslogDeviceSim console;
-    const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
-    CSyslogPrint formatter = formatterNow();
+    CSyslogPrint formatter = aaSyslogFormatter();
+    SyslogObjectView print{.text = text, .textLength = u32(strnlen(text, length))};
+    print.head = {.time = aaUtcNow(),
+                  .domainId = aaSyslogProcess.domain,
+                  .threadId = aaPrinterThreadId(),
+                  .severity = u16(severity),
+                  .printNumber = formatter.printNumber};
+    memcpy(print.head.eeName, aaPrinterEeName(), sizeof print.head.eeName);
+    if (AaSysLogIsEuNamePrintingEnabled() == 1) {
+        print.threadName = aaPrinterThreadName();
+        print.threadNameLength = u32(strlen(print.threadName));
+    }
     TextBuffer line(formatter.getMaxLength());
     formatter.maxLength = line.size();
-    u32 n =
-        formatter.formatThePrintUnbuffered(line.data(), aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
-                                           aaPrinterThreadId(), euName, severity, text, length);
-    console.write(n, line.data());
+    static CSyslogDeviceSim console;
+    console.write(formatter.formatThePrint(line.data(), print), line.data());
 }
 
 u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLogTime& time, u32 euId,
@@ -105,7 +103,7 @@ void writeOutside(const CSyslogPrint& formatter, const char* file, u32 severity,
 void processLinux(u32 severity, u32 length, const char* text, u32, u32)
 {
     if (!getenv("QOX_SHUTDOWN_LOGFILE"))
-        writeOutside(formatterNow(), nullptr, severity, length, text);
+        writeOutside(aaSyslogFormatter(), nullptr, severity, length, text);
 }
 
 // Uses the copies, because the logs may be unmapped at any moment.
@@ -144,7 +142,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
     if (!device)
         return;
     char line[defaultPrintLength];
-    u32 n = formatLimited(formatterNow(), line, ++number, {}, 0, severity, text, length);
+    u32 n = formatLimited(aaSyslogFormatter(), line, ++number, {}, 0, severity, text, length);
     if (device->write(device->context, n, line) >= i32(n))
         return;
     limitedDevice.compare_exchange_strong(device, nullptr);
@@ -223,10 +221,7 @@ void AaSysLogChangeModeToShutdown(void)
     CSyslogFilter* filter = aaSyslogProcess.filter;
     if (filter)
         lastFilter = *filter;
-    if (const CSyslogPrint* print = aaSyslogCurrentPrint())
-        lastPrint = *print;
-    else
-        lastPrint.construct("LINUX");
+    lastPrint = aaSyslogFormatter();
     lastPrint.maxLength = defaultPrintLength;
     aaSyslogProcess.filter = &lastFilter;
     printMode = PrintMode::Shutdown;
