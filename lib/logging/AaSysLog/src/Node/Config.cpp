@@ -1,5 +1,6 @@
 #include "AaConfigRad.h"
 #include "AaTagValues.h"
+#include "AaWire.h"
 #include "Config.h"
 #include "Devices/IpAddr.h"
 #include "SelfPrint.h"
@@ -63,8 +64,7 @@ constexpr struct {
 void keepWithinBounds(Config& config)
 {
     static std::atomic<u32> told{0};
-    Config defaults;
-    AaSysLogSetDefaultConfiguration(&defaults);
+    const Config defaults;
     for (u32 i = 0; i < std::size(bounds); ++i) {
         auto& bound = bounds[i];
         u32 value = config.*bound.field;
@@ -80,87 +80,39 @@ void keepWithinBounds(Config& config)
 
 } // namespace
 
-void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
+Config aaSyslogTagConfiguration()
 {
-    config->startupLogSize = 0x700000;
-    config->runtimeLogSize = 0x600000;
-    config->postmortemLogSize = 0x1C0000;
-    config->bufferSize = 0x600000;
-    config->scPostmortemLogSize = 50;
-    config->bufferAddress = 0;
-    config->poolId = 0;
-    config->printLength = defaultPrintLength;
-    memset(config->unitName, 0, sizeof config->unitName);
-    memcpy(config->unitName, "LINUX", 5);
-    config->priority = 10;
-    config->stackSize = 24576;
-    config->inputLevel = config->outputLevel = Dbg;
-    config->outputMode = outputConsole;
-    CSysLogIpAddr_u32ToU8Tab(config->udpAddress, 0);
-    config->udpPort = 0;
-    config->sicAddress = 0;
-    config->sicAddressLocal = 0x10110601;
-    config->sicAddressRemote = 0x1011031D;
-    config->packetSize = 1472;
-    config->flowLow = 100000;
-    config->flowMedium = config->flowHigh = 140000;
-    config->lowWatermark = 25;
-    config->highWatermark = 70;
-    config->extraHighWatermark = 90;
-    config->hlThreshold_01 = config->hlThreshold_02 = config->hlThreshold_03 = 5;
-    config->euNamePrintingEnabled = 0;
-    config->udpBindAddress = 0;
-    config->snapshotLogSize = config->snapshotRuntimeSize = config->snapshotPMSize = 0;
-}
-
-void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
-{
+    Config config;
     for (auto& entry : tagFields)
-        config->*entry.field = aaTagU32(entry.tag).value_or(config->*entry.field);
-    CSysLogIpAddr_u32ToU8Tab(
-        config->udpAddress,
-        aaTagU32(SYSLOG_TAG("udpaddress")).value_or(CSysLogIpAddr_u8TabToU32(config->udpAddress)));
+        config.*entry.field = aaTagU32(entry.tag).value_or(config.*entry.field);
+    CSysLogIpAddr_u32ToU8Tab(config.udpAddress, aaTagU32(SYSLOG_TAG("udpaddress")).value_or(0));
     if (aaTagU32(SYSLOG_TAG("euname.printing.enabled")).value_or(0) == 1)
-        config->euNamePrintingEnabled = 1;
-    if (std::string unit = aaTagText(aaTagCeName).value_or(""); !unit.empty()) {
-        memset(config->unitName, 0, sizeof config->unitName);
-        unit.copy(config->unitName, sizeof config->unitName - 1);
-    }
+        config.euNamePrintingEnabled = 1;
+    if (const std::string unit = aaTagText(aaTagCeName).value_or(""); !unit.empty())
+        aaCopyText(config.unitName, unit.c_str());
     void* address = nullptr;
     u32 length = 0;
     if (AaConfigTagGet(SYSLOG_TAG("bufferaddress"), &address, &length) == EAaConfigRet_Ok && address) {
-        if (length == sizeof config->bufferAddress)
-            memcpy(&config->bufferAddress, address, length);
+        if (length == sizeof config.bufferAddress)
+            memcpy(&config.bufferAddress, address, length);
         AaMemUnRef(&address);
     }
-    keepWithinBounds(*config);
-}
-
-void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
-{
-    config->inputLevel = AaConfigRadGetValue(radInputLevel);
-    config->outputLevel = AaConfigRadGetValue(radOutputLevel);
-    config->outputMode = AaConfigRadGetValue(radOutputMode);
-    CSysLogIpAddr_u32ToU8Tab(config->udpAddress, AaConfigRadGetValue(radUdpAddress));
-    config->udpPort = AaConfigRadGetValue(radUdpPort);
-    config->sicAddress = AaConfigRadGetValue(radSicAddress);
-    config->sicAddressLocal = AaConfigRadGetValue(radSicAddressLocal);
-    config->sicAddressRemote = AaConfigRadGetValue(radSicAddressRemote);
-    config->udpBindAddress = AaConfigRadGetValue(radUdpBindAddress);
-}
-
-Config aaSyslogTagConfiguration()
-{
-    Config config{.udpAddressType = 1};
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
+    keepWithinBounds(config);
     return config;
 }
 
 Config aaSyslogNodeConfiguration()
 {
     Config config = aaSyslogTagConfiguration();
-    AaSysLogGetRadConfiguration(&config);
+    config.inputLevel = AaConfigRadGetValue(radInputLevel);
+    config.outputLevel = AaConfigRadGetValue(radOutputLevel);
+    config.outputMode = AaConfigRadGetValue(radOutputMode);
+    CSysLogIpAddr_u32ToU8Tab(config.udpAddress, AaConfigRadGetValue(radUdpAddress));
+    config.udpPort = AaConfigRadGetValue(radUdpPort);
+    config.sicAddress = AaConfigRadGetValue(radSicAddress);
+    config.sicAddressLocal = AaConfigRadGetValue(radSicAddressLocal);
+    config.sicAddressRemote = AaConfigRadGetValue(radSicAddressRemote);
+    config.udpBindAddress = AaConfigRadGetValue(radUdpBindAddress);
     return config;
 }
 

@@ -18,52 +18,53 @@ enum OutputMode : u32 {
     outputCompressedRemote = 8
 };
 
-struct SAaSysLogConfigParameters {
-    u32 startupLogSize;
-    u32 runtimeLogSize;
-    u32 postmortemLogSize;
-    u32 bufferSize;
-    u32 scPostmortemLogSize;
-    u64 bufferAddress;
-    u32 poolId;
-    u32 printLength;
-    char unitName[16];
-    u32 priority;
-    u32 stackSize;
-    u32 inputLevel;
-    u32 outputLevel;
-    u32 outputMode;
-    u32 udpAddressType; // 1 IPv4, 2 IPv6
-    u8 udpAddress[4];   // most significant byte first
-    u8 udpAddresV6[16];
-    u32 udpPort;
-    u32 udpPortV6;
-    u32 udpDscp;
-    u32 sicAddress;
-    u32 sicAddressLocal;
-    u32 sicAddressRemote;
-    u32 packetSize;
-    u32 flowLow;
-    u32 flowMedium;
-    u32 flowHigh;
-    u32 lowWatermark;
-    u32 highWatermark;
-    u32 extraHighWatermark;
-    u32 hlThreshold_01;
-    u32 hlThreshold_02;
-    u32 hlThreshold_03;
-    u32 euNamePrintingEnabled;
-    u32 udpBindAddress;
-    u32 snapshotLogSize;
-    u32 snapshotRuntimeSize;
-    u32 snapshotPMSize;
+// Where to send lines directly. It does not come from tags, so a new configuration takes it from the old one.
+struct DirectUdpDestination {
+    u32 udpAddressType = 1; // 1 IPv4: none, 2 IPv6
+    u8 udpAddresV6[16]{};
+    u32 udpPortV6 = 0;
+    u32 udpDscp = 0;
+};
+
+struct SAaSysLogConfigParameters : DirectUdpDestination {
+    u32 startupLogSize = 0x700000;
+    u32 runtimeLogSize = 0x600000;
+    u32 postmortemLogSize = 0x1C0000;
+    u32 bufferSize = 0x600000;
+    u32 scPostmortemLogSize = 50;
+    u64 bufferAddress = 0;
+    u32 poolId = 0;
+    u32 printLength = defaultPrintLength;
+    char unitName[16] = "LINUX";
+    u32 priority = 10;
+    u32 stackSize = 24576;
+    u32 inputLevel = EAaSysLogSeverityLevel_Dbg;
+    u32 outputLevel = EAaSysLogSeverityLevel_Dbg;
+    u32 outputMode = outputConsole;
+    u8 udpAddress[4]{}; // most significant byte first
+    u32 udpPort = 0;
+    u32 sicAddress = 0;
+    u32 sicAddressLocal = 0x10110601;
+    u32 sicAddressRemote = 0x1011031D;
+    u32 packetSize = 1472;
+    u32 flowLow = 100000;
+    u32 flowMedium = 140000;
+    u32 flowHigh = 140000;
+    u32 lowWatermark = 25;
+    u32 highWatermark = 70;
+    u32 extraHighWatermark = 90;
+    u32 hlThreshold_01 = 5;
+    u32 hlThreshold_02 = 5;
+    u32 hlThreshold_03 = 5;
+    u32 euNamePrintingEnabled = 0;
+    u32 udpBindAddress = 0;
+    u32 snapshotLogSize = 0;
+    u32 snapshotRuntimeSize = 0;
+    u32 snapshotPMSize = 0;
 };
 
 SAaSysLogConfigParameters aaSyslogTagConfiguration();  // defaults, then tags
 SAaSysLogConfigParameters aaSyslogNodeConfiguration(); // the same, then R&D values
-void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config);
-void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config);
-void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config);
 // Makes the tags' values the defaults of the R&D parameters, and sets the parameters that are still unset.
 void AaSysLogSynchronizeConfigurationParameters();
 

@@ -55,10 +55,8 @@ Device* OutputDeviceManager::outputDevice() const
 
 Config OutputDeviceManager::candidate() const
 {
-    Config config = config_; // keeps the direct UDP destination
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
-    AaSysLogGetRadConfiguration(&config);
+    Config config = aaSyslogNodeConfiguration();
+    static_cast<DirectUdpDestination&>(config) = config_;
     return config;
 }
 
