@@ -179,7 +179,7 @@ TEST(AaSysLogOutput, DevicesAreRetriedAndRemoved)
         EXPECT_EQ(c.told, told);
         EXPECT_EQ(c.answers.back() == 5, output.isActiveDevice("device1"));
     }
-    EXPECT_EQ(0, output.activateDevice("startup_0", 0, 0, 7));
+    EXPECT_EQ(0, output.activateDevice("startup_0", 7));
     writes = 0;
     output.write(5, "abc\n", 3);
     EXPECT_EQ(0, writes);

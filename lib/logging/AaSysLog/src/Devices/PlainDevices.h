@@ -3,11 +3,9 @@
 #pragma once
 #include "AaDescriptor.h"
 #include "Device.h"
+#include "Files/TextFile.h"
 #include "IpAddr.h"
 #include <netinet/in.h>
-
-struct SAaFileStream;
-struct SAaFileXzStream;
 
 namespace aaSysLog::devices {
 
@@ -61,39 +59,25 @@ private:
 // Writes the lines of one log domain until the file has its full size.
 class DeviceFile : public Device {
 public:
-    DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize);
-    ~DeviceFile() override;
+    DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize,
+               TextFile::Type type = TextFile::plain);
 
     EVariant getVariant() const override { return EVariant_File; }
     u32 getType() const override { return 0; }
-    bool isConstructed() const override { return file_ != nullptr; }
+    bool isConstructed() const override { return bool(file_); }
     EWriteResult write(const char* data, u32 length) override;
-    void flushBuffer() override;
+    void flushBuffer() override { file_.flush(); }
 
 private:
-    SAaFileStream* file_;
-    u32 maximumSize_, size_ = 0;
+    const char* className_;
+    TextFile file_;
+    u32 maximumSize_;
 };
 
-class DeviceCompressedFile : public Device {
-public:
-    DeviceCompressedFile(u32 domain, const std::string& fileName, u32 maximumSize);
-    ~DeviceCompressedFile() override;
-
-    EVariant getVariant() const override { return EVariant_File; }
-    u32 getType() const override { return 0; }
-    bool isConstructed() const override { return file_ != nullptr; }
-    EWriteResult write(const char* data, u32 length) override;
-
-private:
-    SAaFileXzStream* file_;
-    u32 maximumSize_, size_ = 0;
-};
-
-class DeviceSnapshotFreezeFile : public DeviceCompressedFile {
+class DeviceSnapshotFreezeFile : public DeviceFile {
 public:
     DeviceSnapshotFreezeFile(const std::string& fileName, u32 maximumSize)
-        : DeviceCompressedFile(AASYSLOG_DOMAIN_SNAPSHOT, fileName, maximumSize)
+        : DeviceFile(AASYSLOG_DOMAIN_SNAPSHOT, fileName, maximumSize, TextFile::xz)
     {
     }
     EVariant getVariant() const override { return EVariant_SnapshotFreezeFile; }

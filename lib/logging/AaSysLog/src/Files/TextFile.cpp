@@ -1,5 +1,7 @@
 #include "TextFile.h"
+#include "AaFileTraces.h"
 #include "AaSysLogFiles.h"
+#include "Lines/SyslogLines.h"
 #include <utility>
 #include <zlib.h>
 
@@ -29,8 +31,8 @@ TextFile::TextFile(const std::string& path, Type type)
         zip_ = CSyslogCompress_zipOpenSingle(path.c_str(), ".log");
     else if (type == xz)
         xz_ = AaFileXzOpenExt(path.c_str(), "w", largeXzBuffer, fastXz);
-    else
-        plain_ = AaFileOpen(path.c_str(), "w");
+    else if ((plain_ = AaFileOpen(path.c_str(), "w")))
+        aaFileLeaveUntraced(plain_);
     isGood_ = zip_ || xz_ || plain_;
 }
 
@@ -43,15 +45,25 @@ bool TextFile::write(std::string_view text)
     return isGood_;
 }
 
-void TextFile::flush()
+bool TextFile::writeLines(std::string_view block, u32 maximumSize)
+{
+    SyslogLines lines(block.data(), block.size());
+    for (std::string_view line; lines.next(line); write(line))
+        if (u64(bytesWritten()) + line.size() > maximumSize)
+            return false;
+    return true;
+}
+
+bool TextFile::flush()
 {
     if (const u32 size = u32(pending_.size()); isGood_ && size != 0) {
         isGood_ = zip_  ? AaZipWrite(zip_, pending_.data(), size) == 0
                   : xz_ ? AaFileXzWrite(pending_.data(), size, xz_) == size
-                        : AaFileWrite(pending_.data(), 1, size, plain_) == size;
+                        : AaFileWrite(pending_.data(), 1, size, plain_) == size && AaFileFlush(plain_) == 0;
         bytesWritten_ += isGood_ ? size : 0;
     }
     pending_.clear();
+    return isGood_;
 }
 
 bool TextFile::close()

@@ -40,7 +40,7 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
 i32 CSyslogOutput::unregisterDevice(const char* name)
 {
     std::lock_guard lock(mutex_);
-    auto device = const_cast<SAaSysLogDevice*>(getRegisteredDeviceByName(name));
+    SAaSysLogDevice* device = getRegisteredDeviceByName(name);
     if (!device)
         return -1;
     deactivateDevice(name);
@@ -49,25 +49,20 @@ i32 CSyslogOutput::unregisterDevice(const char* name)
     return 0;
 }
 
-const SAaSysLogDevice* CSyslogOutput::getRegisteredDeviceByName(const char* name) const
+SAaSysLogDevice* CSyslogOutput::getRegisteredDeviceByName(const char* name)
 {
-    std::lock_guard lock(mutex_);
     auto device =
         std::find_if(registered_.begin(), registered_.end(), [=](auto& d) { return hasName(d, name); });
     return device == registered_.end() ? nullptr : &*device;
 }
 
-i32 CSyslogOutput::activateDevice(const char* name)
+i32 CSyslogOutput::activateDevice(const char* name, u32 domain)
 {
-    return activateDevice(name, 1, 1, domainAll);
-}
-
-i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain)
-{
-    const char* function = allDomains && countsAsRemote ? "CSyslogOutput_ActivateDevice"
-                                                        : "CSyslogOutput_ActivateDeviceSelective";
+    const bool isForAll = domain == domainAll;
+    const char* function =
+        isForAll ? "CSyslogOutput_ActivateDevice" : "CSyslogOutput_ActivateDeviceSelective";
     std::lock_guard lock(mutex_);
-    auto device = const_cast<SAaSysLogDevice*>(getRegisteredDeviceByName(name));
+    SAaSysLogDevice* device = getRegisteredDeviceByName(name);
     if (!device) {
         selfPrint(Dbg, "%s Device %s not found", function, name ? name : "(null)");
         return -1;
@@ -77,8 +72,7 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
         selfPrint(Dbg, "%s Device %s open failed", function, name);
         return -2;
     }
-    device->allDomains = allDomains;
-    device->countsAsRemote = countsAsRemote;
+    device->allDomains = device->countsAsRemote = isForAll;
     device->domain = domain;
     if (!isActive)
         active_.push_back(device);
@@ -88,14 +82,13 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
 i32 CSyslogOutput::deactivateDevice(const char* name)
 {
     std::lock_guard lock(mutex_);
-    for (size_t i = 0; i < active_.size(); ++i)
-        if (hasName(*active_[i], name)) {
-            if (active_[i]->close(active_[i]->context) != 0)
-                return 2;
-            removeActive(i);
-            return 0;
-        }
-    return 1;
+    auto device = std::ranges::find_if(active_, [=](auto* d) { return hasName(*d, name); });
+    if (device == active_.end())
+        return 1;
+    if ((*device)->close((*device)->context) != 0)
+        return 2;
+    active_.erase(device);
+    return 0;
 }
 
 void CSyslogOutput::deactivateAllDevices()
@@ -111,14 +104,6 @@ void CSyslogOutput::deactivateAllDevices()
             selfPrint(Dbg, "%s(): Device '%s' close failed, result=%d", name, device->name, result);
         return true;
     });
-}
-
-void CSyslogOutput::removeActive(size_t index)
-{
-    if (index < active_.size())
-        active_.erase(active_.begin() + std::ptrdiff_t(index));
-    else
-        selfPrint(Err, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
 }
 
 bool CSyslogOutput::isActiveDevice(const char* name) const
@@ -168,7 +153,7 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
         }
         // notify() may activate a device again that closed itself, so take it out of the list first.
         const SAaSysLogDevice gone = device;
-        removeActive(i);
+        active_.erase(active_.begin() + std::ptrdiff_t(i));
         if (written == -1)
             selfPrint(Inf, "%s(): Device '%s' closed itself", name, gone.name);
         else if (written == -2)

@@ -2,14 +2,15 @@
 // active device gets the blocks of lines; a device that fails is tried again and then removed.
 // ActiveDevices.h has the devices that serve other machines.
 #pragma once
+#include "Files/TextFile.h"
 #include "Storage/Layout.h"
 #include <array>
+#include <cstring>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
-
-struct SAaFileStream;
 
 constexpr u32 domainAll = AASYSLOG_DOMAIN_COUNT;
 
@@ -21,12 +22,23 @@ public:
 
     // Returns 0 registered, -1 incomplete, -2 already registered, -3 no room.
     i32 registerDevice(const SAaSysLogDevice* device);
+    template <class Device>
+    i32 registerDevice(const char* name, Device& device)
+    {
+        SAaSysLogDevice record{};
+        strncpy(record.name, name, sizeof record.name - 1);
+        record.open = [](void* self) { return static_cast<Device*>(self)->open(); };
+        record.close = [](void* self) { return static_cast<Device*>(self)->close(); };
+        record.write = [](void* self, u32 length, const char* data) {
+            return static_cast<Device*>(self)->write(length, data);
+        };
+        record.context = &device;
+        return registerDevice(&record);
+    }
     i32 unregisterDevice(const char* name); // -1 not registered
-    const SAaSysLogDevice* getRegisteredDeviceByName(const char* name) const;
 
-    // Opens the device. Returns 0 active, -1 not registered, -2 not opened. The first form takes all domains.
-    i32 activateDevice(const char* name);
-    i32 activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain);
+    // Opens the device. Returns 0 active, -1 not registered, -2 not opened.
+    i32 activateDevice(const char* name, u32 domain = domainAll);
     i32 deactivateDevice(const char* name); // 1 not active, 2 not closed
     void deactivateAllDevices();            // except those of startup logs
     bool isActiveDevice(const char* name) const;
@@ -43,7 +55,7 @@ public:
     char* packetBuffer() const { return packetBuffer_.get(); }
 
 private:
-    void removeActive(size_t index);
+    SAaSysLogDevice* getRegisteredDeviceByName(const char* name);
 
     // The active devices, in the order of their activation.
     std::vector<SAaSysLogDevice*> active_;
@@ -53,17 +65,13 @@ private:
     u32 packetSize_ = 0;
 };
 
+// The devices. open and close return 0 or an error.
+
 // Writes lines into a file until it has its full size, then closes itself.
 class CSyslogDeviceFile {
 public:
-    CSyslogDeviceFile() = default;
-    ~CSyslogDeviceFile();
-    CSyslogDeviceFile(const CSyslogDeviceFile&) = delete;
-    CSyslogDeviceFile& operator=(const CSyslogDeviceFile&) = delete;
-
     void construct(const char* fileName, u32 maximumSize);
     const std::string& fileName() const { return fileName_; }
-    i32 registerIn(CSyslogOutput& output, const char* name);
 
     i32 open();
     i32 close();
@@ -71,25 +79,14 @@ public:
 
 private:
     std::string fileName_;
-    SAaFileStream* file_ = nullptr;
+    std::optional<aaSysLog::TextFile> file_;
     u32 maximumSize_ = 0;
-    u32 written_ = 0;
 };
 
-// Standard output.
-class CSyslogDeviceSim {
-public:
-    i32 registerIn(CSyslogOutput& output, const char* name);
-    i32 open();
+struct CSyslogDeviceLogCol { // the log collector
+    i32 open() { return 0; }
     i32 close() { return 0; }
     i32 write(u32 length, const char* data);
 };
 
-// The log collector.
-class CSyslogDeviceLogCol {
-public:
-    i32 registerIn(CSyslogOutput& output, const char* name);
-    i32 open();
-    i32 close() { return 0; }
-    i32 write(u32 length, const char* data);
-};
+void aaSyslogWriteToConsole(const char* data, u32 length);

@@ -75,8 +75,7 @@ void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
     }
     TextBuffer line(formatter.getMaxLength());
     formatter.maxLength = line.size();
-    static CSyslogDeviceSim console;
-    console.write(formatter.formatThePrint(line.data(), print), line.data());
+    aaSyslogWriteToConsole(line.data(), formatter.formatThePrint(line.data(), print));
 }
 
 u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLogTime& time, u32 euId,

@@ -23,8 +23,8 @@ i32 registerFileDevice(CSyslogService& service, u32 domain)
     const std::string file = std::string("/ram/startup_") + AaSysLogGetLogDomainName(domain) + ".log";
     CSyslogDeviceFile& device = service.startupFileDevices[domain];
     device.construct(file.c_str(), AaSysLogGetStartupLogSize(domain));
-    device.registerIn(service.output, file.c_str());
-    const i32 status = service.output.activateDevice(file.c_str(), 0, 0, domain);
+    service.output.registerDevice(file.c_str(), device);
+    const i32 status = service.output.activateDevice(file.c_str(), domain);
     if (status == 0)
         selfPrint(Dbg, "%s file device=%s created", name, file.c_str());
     else
@@ -115,8 +115,8 @@ void backUpOldFolder()
         return; // the folder is the only copy
     }
     auto prepare = [](const char*, const void*) { return 0; };
-    if (u32 result = AaTrblFileRegister(oldLogs, oldLogsPath, EAaTrblPriority_High, 0, prepare, storeOldLogs,
-                                        deleteOldLogs, nullptr))
+    if (u32 result = AaTrblFileRegister(oldLogs, oldLogsPath, EAaTrblPriority_High, 0, prepare,
+                                        storeOldLogs, deleteOldLogs, nullptr))
         selfPrint(Wrn, "%s failed to register %s (%s) in AaTrbl, reason %d", name, oldLogs, oldLogsPath,
                   result);
     if (i32 result = AaFileRemoveDir(oldFolder))

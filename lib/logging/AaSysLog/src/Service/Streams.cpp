@@ -31,7 +31,7 @@ u32 startRamDisk(CSyslogService& service, const AaMessage& request)
                   request.id());
         return 1;
     }
-    service.logColDevice.registerIn(service.output, device);
+    service.output.registerDevice(device, service.logColDevice);
     if (i32 result = service.output.activateDevice(device)) {
         selfPrint(Wrn, "%s: failed to activate syslog local log collector device, reason %d", name, result);
         return 1;
