@@ -20,9 +20,10 @@ u32 maximumPrintLength()
     return shared ? aaSyslogUsableLength(shared->printLength) : defaultPrintLength;
 }
 
-} // namespace
-
-void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length)
+// Calls store with the length and the text of the print. domainName NULL: the name of the feature's domain.
+template <class Store>
+void printForeign(u32 severity, u32 featureId, const char* domainName, const char* text, u32 length,
+                  Store&& store)
 {
     if (aaDebugIsOff(severity, featureId))
         return;
@@ -33,35 +34,31 @@ void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text,
         return;
     TextBuffer buffer(maximumPrintLength());
     PrintText line(buffer.data(), buffer.size());
-    line.feature(featureId).formatArgs("%.*s", int(length), text);
-    aaPipeline.load()->process(severity, line.length(), buffer.data(), featureId, printNoTimeout);
+    line.feature(featureId, domainName).formatArgs("%.*s", int(length), text);
+    store(line.length(), buffer.data());
+}
+
+} // namespace
+
+void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length)
+{
+    printForeign(severity, featureId, nullptr, text, length, [=](u32 size, const char* line) {
+        aaPipeline.load()->process(severity, size, line, featureId, printNoTimeout);
+    });
 }
 
 void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
                                 const char* text, u32 length)
 {
-    if (aaDebugIsOff(severity, featureId))
+    if (!domainName)
         return;
-    PrintGuard guard;
-    PrintersInside inside;
-    if (!guard.isPrintAllowed() || !text || !domainName ||
-        !aaSyslogTakes(severity, CSyslogFilter::getPrintPriority(severity)) || length > maximumPrintLength())
-        return;
-    SAaSysLogBuffer* target = AaSysLogGetLogDomainBuffer(logDomain);
-    if (!target)
-        target = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
-    if (!target)
-        return;
-    char number[8];
-    const char* name = AaConfigRadGetTagString(featureId);
-    if (!name) {
-        snprintf(number, sizeof number, "T0x%04X", featureId & 0xFFFF);
-        name = number;
-    }
-    TextBuffer buffer(maximumPrintLength());
-    PrintText line(buffer.data(), buffer.size());
-    line.formatArgs("%s/%s, %.*s", domainName, name, int(length), text);
-    target->storage.put(severity, line.length(), buffer.data(), 0, featureId, printNoTimeout);
+    printForeign(severity, featureId, domainName, text, length, [=](u32 size, const char* line) {
+        SAaSysLogBuffer* target = AaSysLogGetLogDomainBuffer(logDomain);
+        if (!target)
+            target = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+        if (target)
+            target->storage.put(severity, size, line, 0, featureId, printNoTimeout);
+    });
 }
 
 void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)

@@ -17,13 +17,13 @@ constinit thread_local u32 PrintGuard::depth = 0;
 
 namespace {
 
-// Calls use with a copy of arguments, because a va_list can be read only once.
-template <class Use>
-inline void withArguments(va_list arguments, Use&& use)
+inline void keepInFeatureBuffer(u32 severity, u32 featureId, const char* format, va_list arguments)
 {
-    va_list copy;
+    if (!aaFeatureBuffersInUse() || aaSyslogIsShutdownMode())
+        return;
+    va_list copy; // a va_list can be read only once
     va_copy(copy, arguments);
-    use(copy);
+    AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
     va_end(copy);
 }
 
@@ -61,12 +61,17 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
     PrintGuard guard(limit);
     if (!guard.isPrintAllowed())
         return;
-    if (aaFeatureBuffersInUse() && !aaSyslogIsShutdownMode())
-        withArguments(arguments, [&](va_list copy) {
-            AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
-        });
+    keepInFeatureBuffer(severity, featureId, format, arguments);
     if (!aaDebugIsOff(severity, featureId))
         logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0, timeout, format,
+                arguments);
+}
+
+void printWithoutBuffer(u32 severity, std::optional<u32> prefixFeature, const char* format, va_list arguments)
+{
+    PrintGuard guard;
+    if (guard.isPrintAllowed())
+        logText(severity, CSyslogFilter::getPrintPriority(severity), prefixFeature, 0, printNoTimeout, format,
                 arguments);
 }
 
@@ -112,10 +117,7 @@ void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const char* form
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
-    if (aaFeatureBuffersInUse() && !aaSyslogIsShutdownMode())
-        withArguments(arguments, [&](va_list copy) {
-            AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
-        });
+    keepInFeatureBuffer(severity, featureId, format, arguments);
     if (u32(severity) >= (AaConfigRadGetValue(featureId) & 0xFFFF))
         logText(severity, priority, featureId, featureId, printNoTimeout, format, arguments);
 }
@@ -130,28 +132,19 @@ void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, 
     if (severity == Dbg)
         if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
             return;
-    PrintGuard guard;
-    if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0,
-                               printNoTimeout, format, arguments));
+    WITH_ARGUMENTS(printWithoutBuffer(severity, featureId, format, arguments));
 }
 
 void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...)
 {
     if (severity == Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
         return;
-    PrintGuard guard;
-    if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::getPrintPriority(severity), featureId, 0,
-                               printNoTimeout, format, arguments));
+    WITH_ARGUMENTS(printWithoutBuffer(severity, featureId, format, arguments));
 }
 
 void AaSysLogVPrint(u32 severity, const char* format, va_list arguments)
 {
-    PrintGuard guard;
-    if (guard.isPrintAllowed())
-        logText(severity, CSyslogFilter::getPrintPriority(severity), std::nullopt, 0, printNoTimeout, format,
-                arguments);
+    printWithoutBuffer(severity, std::nullopt, format, arguments);
 }
 
 void AaSysLogPrint(u32 severity, const char* format, ...)

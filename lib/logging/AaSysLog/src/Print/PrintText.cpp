@@ -102,14 +102,15 @@ PrintText& PrintText::formatArgs(const char* format, ...)
     return *this;
 }
 
-[[gnu::flatten]] PrintText& PrintText::feature(u32 featureId)
+[[gnu::flatten]] PrintText& PrintText::feature(u32 featureId, const char* domain)
 {
     char number[8];
     auto hexadecimal = [&](char letter, u32 value) {
         snprintf(number, sizeof number, "%c0x%04X", letter, value & 0xFFFF);
         return number;
     };
-    const char* domain = AaConfigRadGetDomainString(featureId);
+    if (!domain)
+        domain = AaConfigRadGetDomainString(featureId);
     add(domain ? domain : hexadecimal('D', featureId >> 16)).add("/");
     const char* name = AaConfigRadGetTagString(featureId);
     return add(name ? name : hexadecimal('T', featureId)).add(", ");

@@ -16,7 +16,8 @@ public:
     PrintText& format(const char* format, va_list arguments);
     PrintText& formatArgs(const char* format, ...) AA_PRINTF(2, 3);
     // Adds "DOMAIN/NAME, " of the feature's R&D parameter, or its number in hexadecimal if it has no name.
-    PrintText& feature(u32 featureId);
+    // domain, if given, replaces the domain's name.
+    PrintText& feature(u32 featureId, const char* domain = nullptr);
     u32 length() const { return length_; }
 
 private:
