@@ -106,11 +106,6 @@ bool addStartupLog(Zip& zip, u32 domain)
     return result == 0;
 }
 
-int AaSysLogPrepareStartupLogFile(const char*, const void*)
-{
-    return AATRBL_CB_OK;
-}
-
 int AaSysLogStoreStartupLogFile(const char* name, const void*)
 {
     selfPrint(Dbg, "%s: IN fileName=%s", __func__, name);
@@ -167,9 +162,8 @@ void AaSysLogTroubleRegisterStartupLog()
     if (isRegistered)
         return;
     const std::string path = inRam(logicalName);
-    const u32 result =
-        AaTrblFileRegister(logicalName, path.c_str(), EAaTrblPriority_High, 1, AaSysLogPrepareStartupLogFile,
-                           AaSysLogStoreStartupLogFile, AaSysLogDeleteStartupLogFile, nullptr);
+    const u32 result = AaTrblFileRegister(logicalName, path.c_str(), EAaTrblPriority_High, 1, leaveAsItIs,
+                                          AaSysLogStoreStartupLogFile, AaSysLogDeleteStartupLogFile, nullptr);
     isRegistered = result == EAaTrblRet_Ok;
     if (!isRegistered)
         selfPrint(Wrn, "%s Failed in AaTrblFileRegister ret=%d logicalFileName=%s physicalFileName=%s",

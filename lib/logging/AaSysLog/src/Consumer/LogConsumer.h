@@ -31,7 +31,7 @@ private:
     void createSnapshotBackupDevice();
     void waitTillRuntimeGenerationIsFinished(i32 rate);
     void handleSnapshotDomainPrints(i32 rate);
-    bool printFromSnapshotDomain();
+    bool printFromSnapshotDomain(); // after the packets that were held back; true when more is waiting
 
     CSyslogService& service_;
     bool compression_ = false; // of this pass

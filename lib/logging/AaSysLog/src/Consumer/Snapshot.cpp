@@ -82,15 +82,7 @@ void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)
             selfPrint(Inf, "%s: Waiting for runtime logs preparation to finish for %llu seconds", name,
                       static_cast<unsigned long long>(told.count()));
         }
-        ServiceLock lock;
-        if (!snapshotPackets_) {
-            printFromSnapshotDomain();
-        } else if (snapshotPackets_->isEmpty()) {
-            snapshotPackets_.reset();
-        } else {
-            PacketBuffer::Packet packet = snapshotPackets_->take();
-            Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
-        }
+        printFromSnapshotDomain();
     }
     selfPrint(Inf, "%s: Successfully finished in %llu millisecs", name,
               static_cast<unsigned long long>(duration_cast<milliseconds>(waited()).count()));
@@ -104,20 +96,19 @@ void LogConsumer::handleSnapshotDomainPrints(i32 rate)
         selfPrint(Inf, "%s: there wasn't snapshot backup ring buffer", name);
     else
         selfPrint(Inf, "%s: emptying ring buffer (size %d)", name, snapshotPackets_->size());
-    for (bool more = true; more; pause(rate, domains)) {
-        ServiceLock lock;
-        if (snapshotPackets_ && !snapshotPackets_->isEmpty()) {
-            PacketBuffer::Packet packet = snapshotPackets_->take();
-            Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
-        } else {
-            snapshotPackets_.reset();
-            more = printFromSnapshotDomain();
-        }
-    }
+    while (printFromSnapshotDomain())
+        pause(rate, domains);
 }
 
 bool LogConsumer::printFromSnapshotDomain()
 {
+    const ServiceLock lock;
+    if (snapshotPackets_ && !snapshotPackets_->isEmpty()) {
+        PacketBuffer::Packet packet = snapshotPackets_->take();
+        Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
+        return true;
+    }
+    snapshotPackets_.reset();
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT);
     if (!buffer || service_.output.packetSize() == 0)
         return false;

@@ -136,6 +136,11 @@ int deleteCollected(const char* caller, const std::string& path)
     return AATRBL_CB_FAILED;
 }
 
+int leaveAsItIs(const char*, const void*)
+{
+    return AATRBL_CB_OK;
+}
+
 i32 Zip::add(const std::string& path)
 {
     return AaZipContainerAddFileToContainer(handle_, path.c_str());

@@ -36,8 +36,9 @@ bool syncFile(const std::string& path); // also makes its name permanent
 bool copyFile(const char* caller, const std::string& from, const std::string& to);
 bool moveFile(const char* caller, const std::string& from,
               const std::string& to); // on failure, the source stays
-// For the delete callbacks of snapshot files.
+// For the callbacks of snapshot files: the first deletes a file, the second has nothing to do.
 int deleteCollected(const char* caller, const std::string& path);
+int leaveAsItIs(const char*, const void*);
 
 // An open zip archive.
 class Zip {

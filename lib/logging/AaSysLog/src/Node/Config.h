@@ -103,6 +103,8 @@ enum ESyslogRad : u32 {
 
 constexpr char tagRadSynched[] = "qox.service.aaconfig.rad.domain.1.synched";
 
+void aaSyslogAwaitTag(const char* tag); // returns once it has a number other than 0
+
 // The steps of the logging service's start that watch these tags.
 void AaSysLogWaitForOtherServices(); // returns once SysCom and the message broker are online
 void SetMasterNode();

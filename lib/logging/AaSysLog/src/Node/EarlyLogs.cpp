@@ -9,6 +9,7 @@
 #include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
+#include "Files/FileSteps.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
 #include <cstdio>
@@ -22,11 +23,6 @@ std::string eeName()
 {
     char name[AAPRO_EE_NAME_LENGTH + 1] = "";
     return AaProEeGetNameCurrent(name, AAPRO_EE_NAME_LENGTH) ? name : "";
-}
-
-int prepareCollected(const char*, const void*)
-{
-    return 0;
 }
 
 int storeCollected(const char*, const void* folder)
@@ -88,7 +84,7 @@ void AaSysLogConfigureEeEarlyLogging()
     if (!prepareFolder(folder.c_str()))
         return;
     EAaTrblRet result =
-        AaTrblFileRegister(logicalName, collectedZip, EAaTrblPriority_Normal, 1, prepareCollected,
+        AaTrblFileRegister(logicalName, collectedZip, EAaTrblPriority_Normal, 1, aaSysLog::leaveAsItIs,
                            storeCollected, deleteCollectedZip, folder.c_str());
     if (result != EAaTrblRet_Ok)
         selfPrint(Wrn, "%s AaTrblFileRegister failed, fileName=%s, result=%d",

@@ -5,16 +5,16 @@
 #include "AaSeverity.h"
 #include "AaMessage.h"
 #include "AaTagValues.h"
+#include "AaWire.h"
 #include "Config.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"
 #include "Service/Service.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
-#include <cerrno>
+#include <atomic>
 #include <cstring>
 #include <mutex>
-#include <semaphore.h>
 
 namespace {
 
@@ -22,9 +22,7 @@ std::mutex eventMutex;
 char unitId[16];
 u16 rememberedMaster = 0;
 
-// Never destroyed: an observer may still run when the wait is over.
-sem_t sysComOnline, brokerOnline;
-[[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
+std::atomic<u32> awaitedTagChanges{0};
 
 void sendToService(u16 id)
 {
@@ -35,15 +33,6 @@ void sendReady(u32 deviceId)
 {
     AaMessage::with(AASYSLOG_DEVICE_READY_IND_MSG, deviceId, aaSyslogLocalAddress())
         .send(aaSyslogLocalAddress());
-}
-
-template <class T>
-T valueOf(const void* value, u32 length)
-{
-    T result = 0;
-    if (length == sizeof result)
-        memcpy(&result, value, sizeof result);
-    return result;
 }
 
 void unitNameChanged(const char* value, u32 length)
@@ -115,13 +104,7 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
         sendToService(FILE_SYSTEM_READY_IND_MSG);
         sendReady(SYSLOG_DEVICE_ID_FILE);
     } else if (is(aaTagMasterNid)) {
-        masterChanged(valueOf<u16>(value, length));
-    } else if (is(aaTagSysComOnline)) {
-        if (valueOf<u32>(value, length) != 0)
-            sem_post(&sysComOnline);
-    } else if (is(aaTagBrokerLocalOnline)) {
-        if (valueOf<u32>(value, length) != 0)
-            sem_post(&brokerOnline);
+        masterChanged(length == sizeof(u16) ? aaLoad<u16>(value) : 0);
     } else if (is(aaTagStartupConfigReady)) {
         sendToService(STARTUP_CONFIG_READY_IND_MSG);
     } else if (is(aaTagOwnNid)) {
@@ -133,24 +116,28 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
     }
 }
 
-void waitFor(sem_t& semaphore)
+void awaitedTagChanged(const char*, const void*, u32)
 {
-    while (sem_wait(&semaphore) != 0 && errno == EINTR) {
-    }
+    ++awaitedTagChanges;
+    awaitedTagChanges.notify_all();
 }
 
 } // namespace
+
+void aaSyslogAwaitTag(const char* tag)
+{
+    AaConfigTagRegister(tag, awaitedTagChanged);
+    for (u32 seen = awaitedTagChanges; aaTagU32(tag).value_or(0) == 0; seen = awaitedTagChanges)
+        awaitedTagChanges.wait(seen);
+    AaConfigTagUnregister(tag, awaitedTagChanged);
+}
 
 void AaSysLogWaitForOtherServices()
 {
     constexpr char name[] = "AaSysLogWaitForOtherServices";
     selfPrint(Inf, "%s: waiting for AaSysCom and AaSysMb online tags", name);
-    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
-        AaConfigTagRegister(tag, AaSysLogEventListener);
-    waitFor(sysComOnline);
-    waitFor(brokerOnline);
-    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
-        AaConfigTagUnregister(tag, AaSysLogEventListener);
+    aaSyslogAwaitTag(aaTagSysComOnline);
+    aaSyslogAwaitTag(aaTagBrokerLocalOnline);
     selfPrint(Inf, "%s: finished successfully", name);
 }
 

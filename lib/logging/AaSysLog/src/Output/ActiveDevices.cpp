@@ -115,6 +115,27 @@ void Manager::awaitOutput()
     state().awaited = SYSLOG_DEVICE_ID_UDP | SYSLOG_DEVICE_ID_SIC | SYSLOG_RAD_SYNCHED | SYSLOG_MASTERNID_SET;
 }
 
+const char* Manager::getDeviceName(u32 deviceId)
+{
+    switch (deviceId) {
+    case SYSLOG_DEVICE_ID_FILE:
+        return "SYSLOG_DEVICE_ID_FILE";
+    case SYSLOG_DEVICE_ID_UDP:
+        return "SYSLOG_DEVICE_ID_UDP";
+    case SYSLOG_DEVICE_ID_SIC:
+        return "SYSLOG_DEVICE_ID_SIC";
+    case SYSLOG_RAD_SYNCHED:
+        return "SYSLOG_RAD_SYNCHED";
+    case SYSLOG_MASTERNID_SET:
+        return "SYSLOG_MASTERNID_SET";
+    case SYSLOG_DEVICES_OK:
+        return "SYSLOG_DEVICES_OK";
+    default:
+        selfPrint(Err, "%s(): invalid deviceId=%u", __func__, deviceId);
+        return "SYSLOG_DEVICE_INVALID";
+    }
+}
+
 u32 Manager::informOutputReady(u32 ready)
 {
     u32& awaited = state().awaited;
@@ -126,20 +147,13 @@ u32 Manager::informOutputReady(u32 ready)
 void Manager::forceOutputActivation()
 {
     constexpr char name[] = "forceOutputActivation";
-    constexpr struct {
-        u32 id;
-        const char* text;
-    } conditions[] = {{SYSLOG_DEVICE_ID_UDP, "SYSLOG_DEVICE_ID_UDP"},
-                      {SYSLOG_DEVICE_ID_SIC, "SYSLOG_DEVICE_ID_SIC"},
-                      {SYSLOG_RAD_SYNCHED, "SYSLOG_RAD_SYNCHED"},
-                      {SYSLOG_MASTERNID_SET, "SYSLOG_MASTERNID_SET"}};
     u32& awaited = state().awaited;
     if (awaited == 0)
         return;
     selfPrint(Wrn, "%s: outputReady=%u", name, awaited);
-    for (auto& condition : conditions)
-        if (awaited & condition.id)
-            selfPrint(Wrn, "%s: %s is not active", name, condition.text);
+    for (u32 id = 1; id <= awaited; id <<= 1)
+        if (awaited & id)
+            selfPrint(Wrn, "%s: %s is not active", name, getDeviceName(id));
     awaited = 0;
 }
 

@@ -25,6 +25,7 @@ public:
     static void awaitOutput();
     static u32 informOutputReady(u32 ready);
     static void forceOutputActivation();
+    static const char* getDeviceName(u32 deviceId); // of an EAaSysLogDeviceId
 
     // Sends lines, each ended by a NUL, to the devices. With length 0, it only sends the packets that were
     // held back.

@@ -55,11 +55,6 @@ int prepareCallback(const char*, const void* path)
     return AATRBL_CB_NOT_READY;
 }
 
-int leaveAsItIs(const char*, const void*)
-{
-    return AATRBL_CB_OK;
-}
-
 } // namespace
 
 u32 findLastIdInPath(const std::string& folder, const char* prefix)

@@ -8,7 +8,6 @@
 #include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
-#include "AaWire.h"
 #include "Files/FileSteps.h"
 #include "Postmortem.h"
 #include "SelfPrint.h"
@@ -21,7 +20,6 @@ namespace {
 constexpr char collectedName[] = "ubx_shutdown_syslog.zip";
 const char* ubxPostmortemBackupDir;
 auto& packed = *new std::vector<std::string>; // the files in the last archive
-std::atomic<bool> isConfigSynced{false};
 
 int ubxPostmortemPrepare(const char*, const void*)
 {
@@ -89,23 +87,10 @@ u16 CalculateParentNID(u16 own)
     return parent;
 }
 
-void configSyncedListener(const char*, const void* value, u32 size)
-{
-    if (value && size == sizeof(u32) && aaLoad<u32>(value) != 0) {
-        isConfigSynced = true;
-        isConfigSynced.notify_one();
-    }
-}
-
 u32 postmortemHandler(void*)
 {
-    for (const char* tag : {tagRadSynched, aaTagQoxOnline}) { // the file transfer starts late
-        isConfigSynced = false;
-        AaConfigTagRegister(tag, configSyncedListener);
-        isConfigSynced.wait(false);
-        AaConfigTagUnregister(tag, configSyncedListener);
-    }
-
+    aaSyslogAwaitTag(tagRadSynched);
+    aaSyslogAwaitTag(aaTagQoxOnline); // the file transfer starts late
     const std::string archive = waitForNewestPostmortem();
     if (archive.empty()) {
         selfPrint(Inf, "%s: OUT. There is no postmortem", __func__);

@@ -28,9 +28,8 @@ int deleteZippedUnrecognizedFilesDir(const char* logicalName, const void*)
 
 void AaSysLogTroubleRegisterZippedUnrecognizedFiles(const char* logicalName, const char* path)
 {
-    auto isReady = [](const char*, const void*) { return AATRBL_CB_OK; };
-    if (const u32 result = AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 0, isReady, isReady,
-                                              deleteZippedUnrecognizedFilesDir, nullptr))
+    if (const u32 result = AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 0, leaveAsItIs,
+                                              leaveAsItIs, deleteZippedUnrecognizedFilesDir, nullptr))
         selfPrint(Wrn, "%s failed to register %s (%s) in AaTrbl, reason %d", __func__, logicalName, path,
                   result);
 }

@@ -357,7 +357,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
     logicalName.resize(std::min<size_t>(logicalName.size(), 79));
     std::string file = snapshotPath(logicalName);
     EAaTrblRet result = AaTrblFileRegister(logicalName.c_str(), file.c_str(), EAaTrblPriority_Normal, 0,
-                                           [](const char*, const void*) { return 0; }, storeForSnapshot, deleteAfterSnapshot,
+                                           aaSysLog::leaveAsItIs, storeForSnapshot, deleteAfterSnapshot,
                                            reinterpret_cast<const void*>(uintptr_t(featureId)));
     if (result != EAaTrblRet_Ok) {
         AaSysLogUnRegisterRingBuffer(featureId);

@@ -14,8 +14,8 @@
 #include <cstring>
 #include <memory>
 #include <netinet/in.h>
+#include <poll.h>
 #include <string_view>
-#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -40,7 +40,6 @@ constexpr Family families[] = {
     {19, "JUB_provider", 15019, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_provider")},
 };
 constexpr u32 familyCount = std::size(families);
-constexpr u32 stopIndex = familyCount; // marks the stop event
 
 EAaSysLogSeverityLevel severityOf(char letter)
 {
@@ -95,15 +94,6 @@ public:
             selfPrint(Err, "%s: Could not create eventfd: %s", name, strerror(errno));
             return false;
         }
-        epoll_.reset(epoll_create1(EPOLL_CLOEXEC));
-        if (!epoll_) {
-            selfPrint(Err, "%s: Could not create epool: %s", name, strerror(errno));
-            return false;
-        }
-        if (!watch(stop_.get(), stopIndex)) {
-            selfPrint(Err, "%s: Could not add eventfd to epool: %s", name, strerror(errno));
-            return false;
-        }
         for (u32 i = 0; i < familyCount; ++i)
             openFamily(i, Err);
         auto body = [](void* listener) -> u32 { return static_cast<LinuxLogListener*>(listener)->run(); };
@@ -126,12 +116,6 @@ public:
     }
 
 private:
-    bool watch(int fd, u32 data)
-    {
-        epoll_event event{EPOLLIN, {.u32 = data}};
-        return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) == 0;
-    }
-
     // Opens the missing ports: another process of the machine may have had them when the node started.
     bool hasAllPorts()
     {
@@ -154,12 +138,6 @@ private:
             selfPrint(failure, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
             return;
         }
-        if (!watch(sockets_[i].get(), i)) {
-            selfPrint(failure, "%s: Could not add port %u socket to epool: %s", name, family.port,
-                      strerror(errno));
-            sockets_[i].reset();
-            return;
-        }
         domains_[i] = AaSysLogRegisterDomainForLinuxLister(family.logDomain, family.name,
                                                            family.startupSizeTag, family.runtimeSizeTag)
                           ? family.logDomain
@@ -170,13 +148,18 @@ private:
     {
         for (;;) {
             usleep(5000); // limits the processor time that a flood of lines can take
-            epoll_event events[8];
-            int count = epoll_wait(epoll_.get(), events, std::size(events), hasAllPorts() ? -1 : pauseMs);
-            for (int i = 0; i < count; ++i) {
-                if (events[i].data.u32 == stopIndex)
-                    return 0;
-                processPrint(events[i].data.u32);
-            }
+            const int patienceMs = hasAllPorts() ? -1 : pauseMs;
+            pollfd inputs[familyCount + 1] = {};
+            for (u32 i = 0; i < familyCount; ++i)
+                inputs[i] = {sockets_[i].get(), POLLIN, 0};
+            pollfd& stop = inputs[familyCount] = {stop_.get(), POLLIN, 0};
+            if (poll(inputs, std::size(inputs), patienceMs) <= 0)
+                continue;
+            if (stop.revents)
+                return 0;
+            for (u32 i = 0; i < familyCount; ++i)
+                if (inputs[i].revents)
+                    processPrint(i);
         }
     }
 
@@ -200,7 +183,7 @@ private:
 
     static constexpr int pauseMs = 2000; // between two tries to open a port
 
-    AaDescriptor stop_, epoll_;
+    AaDescriptor stop_;
     AaRarely tries_;
     std::array<AaDescriptor, familyCount> sockets_;
     std::array<u32, familyCount> domains_{};

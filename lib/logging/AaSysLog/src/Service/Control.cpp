@@ -81,11 +81,7 @@ void setInputLevel(CSyslogService& service, u32 level)
         return;
     StorageBusy busy;
     StorageLock lock(storage);
-    storage.logInternalUnsafe(
-        Inf,
-        "QOX/AaSysLog, AaSyslog buffer %d (%s) LoadLevel2, Info, Warning, Error and Vip logs will be "
-        "accepted.",
-        storage.domainId, storage.domainName);
+    storage.tellLevel(Inf, "LoadLevel2, Info, Warning, Error and Vip logs will be accepted.");
 }
 
 void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)

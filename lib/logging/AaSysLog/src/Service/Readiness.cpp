@@ -18,27 +18,6 @@ namespace {
 
 constexpr u32 configTimeout = 15000000, devicesTimeout = 180000000;
 
-const char* getDeviceName(u32 deviceId)
-{
-    switch (deviceId) {
-    case SYSLOG_DEVICE_ID_FILE:
-        return "SYSLOG_DEVICE_ID_FILE";
-    case SYSLOG_DEVICE_ID_UDP:
-        return "SYSLOG_DEVICE_ID_UDP";
-    case SYSLOG_DEVICE_ID_SIC:
-        return "SYSLOG_DEVICE_ID_SIC";
-    case SYSLOG_RAD_SYNCHED:
-        return "SYSLOG_RAD_SYNCHED";
-    case SYSLOG_MASTERNID_SET:
-        return "SYSLOG_MASTERNID_SET";
-    case SYSLOG_DEVICES_OK:
-        return "SYSLOG_DEVICES_OK";
-    default:
-        selfPrint(Err, "%s(): invalid deviceId=%u", "getDeviceName", deviceId);
-        return "SYSLOG_DEVICE_INVALID";
-    }
-}
-
 void cancelDeviceReadyTimer(CSyslogService& service)
 {
     if (service.deviceReadyTimer == 0)
@@ -144,7 +123,7 @@ void handleDeviceReady(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleDeviceReadyIndMsg";
     const u32 device = request.as<u32>();
-    selfPrint(Inf, "%s: Device ready:%s ( 0x%X )", name, getDeviceName(device), device);
+    selfPrint(Inf, "%s: Device ready:%s ( 0x%X )", name, Manager::getDeviceName(device), device);
     if (device == SYSLOG_RAD_SYNCHED) {
         selfPrint(Inf, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
         if (AaSysComGetOwnNid() != 0)

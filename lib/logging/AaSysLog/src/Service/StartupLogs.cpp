@@ -114,8 +114,7 @@ void backUpOldFolder()
         selfPrint(Wrn, "%s tar %s to %s failed, reason %d", name, oldFolder, oldLogsPath, -1);
         return; // the folder is the only copy
     }
-    auto prepare = [](const char*, const void*) { return 0; };
-    if (u32 result = AaTrblFileRegister(oldLogs, oldLogsPath, EAaTrblPriority_High, 0, prepare,
+    if (u32 result = AaTrblFileRegister(oldLogs, oldLogsPath, EAaTrblPriority_High, 0, aaSysLog::leaveAsItIs,
                                         storeOldLogs, deleteOldLogs, nullptr))
         selfPrint(Wrn, "%s failed to register %s (%s) in AaTrbl, reason %d", name, oldLogs, oldLogsPath,
                   result);

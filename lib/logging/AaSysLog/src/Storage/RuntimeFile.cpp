@@ -26,6 +26,15 @@ namespace {
 constexpr size_t maxFileNameLength = 512;
 constexpr mode_t fileMode = 0770;
 
+AaDescriptor openChecked(const char* name, const char* path, u32 size)
+{
+    AaDescriptor file(open(path, O_RDWR | O_CREAT | O_CLOEXEC, fileMode));
+    if (!file)
+        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+                  size);
+    return file;
+}
+
 bool closeChecked(AaDescriptor& file, const char* name, const char* path, u32 size)
 {
     if (file.close())
@@ -38,12 +47,9 @@ bool closeChecked(AaDescriptor& file, const char* name, const char* path, u32 si
 bool createFile(const char* path, u32 size)
 {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateFile";
-    AaDescriptor file(open(path, O_RDWR | O_CREAT | O_CLOEXEC, fileMode));
-    if (!file) {
-        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
-                  size);
+    AaDescriptor file = openChecked(name, path, size);
+    if (!file)
         return false;
-    }
     if (int status = aaAllocateFile(file.get(), size); status != 0) {
         selfPrint(Err, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name,
                   status, path, size);
@@ -133,12 +139,9 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
 void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
 {
     constexpr char name[] = "CSysLogRingBufferLinux_MapFile";
-    AaDescriptor file(open(path, O_RDWR | O_CREAT | O_CLOEXEC, fileMode));
-    if (!file) {
-        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
-                  size);
+    AaDescriptor file = openChecked(name, path, size);
+    if (!file)
         return MAP_FAILED;
-    }
     void* address = reachesSize(file.get(), size)
                         ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0)
                         : MAP_FAILED;

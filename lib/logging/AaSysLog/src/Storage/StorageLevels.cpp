@@ -12,12 +12,6 @@ namespace {
 // Per domain: 1 if the last attempt to lower the level changed it.
 u32 lowered[AASYSLOG_DOMAIN_COUNT];
 
-u32 generalInputLevel()
-{
-    CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
-    return filter ? u32(filter->inputLevel) : u32(Dbg);
-}
-
 } // namespace
 
 void aaPrintStorageReports(u32 reports, const char* caller)
@@ -54,27 +48,25 @@ bool CSyslogStorage::isFull()
     return true;
 }
 
+void CSyslogStorage::tellLevel(u32 severity, const char* what)
+{
+    logInternalUnsafe(severity, "QOX/AaSysLog, AaSyslog buffer %d (%s) %s", domainId, domainName, what);
+}
+
 u32 CSyslogStorage::levelAfterPut(u32 commitResult)
 {
     switch (commitResult) {
     case ringCrossedNone:
         if (loadLevel == loadTakesErrors && capacity() - held() < 1024) {
             loadLevel = loadTakesNothing;
-            logInternalUnsafe(Vip,
-                              "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
-                              domainId, domainName);
+            tellLevel(Vip, "is full, all prints will be dropped.");
         }
         break;
     case ringCrossedMiddle:
         if (loadLevel == loadTakesAll) {
             loadLevel = loadTakesInfo;
-            if (generalInputLevel() == Dbg)
-                logInternalUnsafe(
-                    Wrn,
-                    "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and "
-                    "Vip logs "
-                    "will be accepted.",
-                    domainId, domainName);
+            if (AaSysLogGetInputLevel() == Dbg)
+                tellLevel(Wrn, "reached LoadLevel2, Info, Warning, Error and Vip logs will be accepted.");
         }
         break;
     case ringDamaged:
@@ -82,12 +74,8 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
     case ringCrossedHigh:
         if (loadLevel == loadTakesInfo) {
             loadLevel = loadTakesErrors;
-            if (generalInputLevel() < Err)
-                logInternalUnsafe(
-                    Wrn,
-                    "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be "
-                    "accepted.",
-                    domainId, domainName);
+            if (AaSysLogGetInputLevel() < Err)
+                tellLevel(Wrn, "reached LoadLevel3, Error and Vip logs will be accepted.");
         }
         break;
     }
@@ -127,38 +115,25 @@ bool CSyslogStorage::lowerLevel()
         if (level == loadTakesAll)
             return false;
         loadLevel = loadTakesAll;
-        if (generalInputLevel() == Dbg)
-            logInternalUnsafe(
-                Inf,
-                "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error "
-                "and Vip "
-                "logs will be accepted.",
-                domainId, domainName);
+        if (AaSysLogGetInputLevel() == Dbg)
+            tellLevel(Inf,
+                      "dropped to LoadLevel1, Debug, Info, Warning, Error and Vip logs will be accepted.");
         return true;
     }
     if (percent + limits.thresholds[1] >= limits.extraHighWatermark) {
         if (level != loadTakesNothing || percent + limits.thresholds[2] >= 100)
             return false;
         loadLevel = loadTakesErrors;
-        if (generalInputLevel() < EAaSysLogSeverityLevel_Off)
-            logInternalUnsafe(
-                Wrn,
-                "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be "
-                "accepted.",
-                domainId, domainName);
+        if (AaSysLogGetInputLevel() < EAaSysLogSeverityLevel_Off)
+            tellLevel(Wrn, "dropped to LoadLevel3, Error and Vip logs will be accepted.");
         reportSkipped();
         return true;
     }
     if (level != loadTakesErrors && level != loadTakesNothing)
         return false;
     loadLevel = loadTakesInfo;
-    if (generalInputLevel() < Err)
-        logInternalUnsafe(
-            Inf,
-            "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip "
-            "logs will "
-            "be accepted.",
-            domainId, domainName);
+    if (AaSysLogGetInputLevel() < Err)
+        tellLevel(Inf, "dropped to LoadLevel2, Info, Warning, Error and Vip logs will be accepted.");
     return true;
 }
 
@@ -177,7 +152,7 @@ void CSyslogStorage::reportSkipped()
 bool CSyslogStorage::reduceInput()
 {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
-    u32 level = generalInputLevel();
+    u32 level = AaSysLogGetInputLevel();
     savedInputLevel = level;
     if (!filter || level < Dbg || level > Wrn)
         return false;
