@@ -7,6 +7,7 @@
 #include <functional>
 #include <atomic>
 #include <gtest/gtest.h>
+#include <regex>
 #include <sys/time.h>
 #include <thread>
 #include <unistd.h>
@@ -227,6 +228,18 @@ TEST(AaSysLog, PrintsWorkBeforeAndAfterTheService)
     EXPECT_NE(std::string::npos, text.find("Z>  WRN/D0x0001/T0x0001, before main\n"));
     EXPECT_NE(std::string::npos, text.find("zzz\n"));
     EXPECT_NE(std::string::npos, text.find("WRN/D0x0001/T0x0001, after exit\n"));
+}
+
+TEST(AaSysLog, UnbufferedPrintsGoToTheConsole)
+{
+    SyslogNode node;
+    AaSysLogChangeModeToUnbuffered();
+    testing::internal::CaptureStdout();
+    AaSysLogPrint(Wrn, "text");
+    const std::string line = testing::internal::GetCapturedStdout();
+    AaSysLogChangeModeToNormal();
+    const std::regex expected("00 UNIT1-0-qox_test <[-0-9T:.]+Z> [0-9A-F]+ WRN/text \n");
+    EXPECT_TRUE(std::regex_match(line, expected)) << line;
 }
 
 TEST(AaSysLog, ShutdownGoesToItsFile)
