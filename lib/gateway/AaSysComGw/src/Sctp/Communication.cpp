@@ -50,7 +50,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         return sd;
     }
     const auto socket = std::make_shared<ParentSocket>(std::move(listening));
-    if (!Common::isDone(parent_->addParentSocket(socket)))
+    if (!Common::isDone(parent_->add(socket)))
         return sd;
     sockets_[sd = socket->sd] = socket;
     print.in(__func__).dbg("Socket %d added. Number of SCTP sockets handled in NMAP GW %d", sd,
@@ -65,7 +65,7 @@ EAaSysComGwStatus Communication::removeConnection(int sd)
     if (!removed)
         return EAaSysComGwStatus_Ok;
     const auto closed = removed.mapped()->whenClosed();
-    parent_->removeParentSocket(std::move(removed.mapped()));
+    parent_->close(std::move(removed.mapped()));
     if (closed.wait_for(patience) != std::future_status::ready)
         print.in(__func__).wrn("Socket %d is not closed yet.", sd);
     print.in(__func__).dbg("Socket %d removed. Number of SCTP sockets handled in NMAP GW %d", sd,

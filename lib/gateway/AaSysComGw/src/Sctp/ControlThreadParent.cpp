@@ -100,23 +100,16 @@ bool ControlThreadParent::shutdownChildThreads()
     return all;
 }
 
-std::future<bool> ControlThreadParent::addParentSocket(std::shared_ptr<ParentSocket> socket)
+// The peers of a closed socket are removed from here, behind every association that was handed over. The
+// socket closes with the last of them.
+void ControlThreadParent::obey(Common::SocketOrder<ParentSocket>& order)
 {
-    ParentOrder order{std::move(socket)};
-    auto added = order.added.emplace().get_future();
-    post(std::move(order));
-    return added;
-}
-
-// The peers are removed from here, behind every association that was handed over.
-void ControlThreadParent::obey(ParentOrder& order)
-{
-    if (order.added) {
+    if (order.adds) {
         const bool isWatched = watch(order.socket->sd, EPOLLIN, order.socket);
         if (!isWatched)
             print.err("%s(): Failed to add the parent socket %d to the epoll %d", "processControlMessage",
                       order.socket->sd, epollFd());
-        return order.added->set_value(isWatched);
+        return order.done.set_value(isWatched);
     }
     unwatch(order.socket->sd);
     for (const Peer& peer : order.socket->getPeers())

@@ -5,12 +5,7 @@
 
 namespace AaSysComGw::Sctp {
 
-struct ParentOrder {
-    std::shared_ptr<ParentSocket> socket;
-    std::optional<std::promise<bool>> added; // none: it is removed
-};
-
-class ControlThreadParent final : public Common::EventThread<ParentSocket, ParentOrder> {
+class ControlThreadParent final : public Common::SocketThread<ParentSocket> {
 public:
     static constexpr const char* name = "syscom_sctp";
     explicit ControlThreadParent(Receiver& receiver) : receiver_(receiver) {}
@@ -18,9 +13,6 @@ public:
     // For the gateway EU, which gets the subscribers' address and so clears away what is sent to it.
     u32 startWithChildren(u32 amount); // 0, or why not
     bool shutdownChildThreads();       // false: one may still run
-    std::future<bool> addParentSocket(std::shared_ptr<ParentSocket> socket);
-    // With its peers.
-    void removeParentSocket(std::shared_ptr<ParentSocket> socket) { post({std::move(socket)}); }
 
     // For any thread.
     const Children& children() const { return children_; }
@@ -28,7 +20,7 @@ public:
 
 private:
     bool createChildControlThreads(u32 amount); // true: at least one runs
-    void obey(ParentOrder& order) override;
+    void obey(Common::SocketOrder<ParentSocket>& order) override;
     void handleSocketEvent(u32 events, const std::shared_ptr<ParentSocket>& socket) override;
     int finishRound() override { return -1; }
     void processNotificationAssocChange(const AssocChange& change, ParentSocket& socket,

@@ -6,7 +6,7 @@ namespace AaSysComGw::Sctp {
 
 ParentSocket::~ParentSocket()
 {
-    socket_.reset();
+    close();
     closed_.set_value();
 }
 

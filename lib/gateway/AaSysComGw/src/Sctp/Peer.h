@@ -22,9 +22,9 @@ using Children = std::vector<std::unique_ptr<ControlThreadChild>>;
 using Common::never;
 
 // For any thread. Its lock is taken last.
-class ParentSocket : public std::enable_shared_from_this<ParentSocket> {
+class ParentSocket : public Common::LocalSocket, public std::enable_shared_from_this<ParentSocket> {
 public:
-    explicit ParentSocket(AaDescriptor socket) : sd(socket.get()), socket_(std::move(socket)) {}
+    using LocalSocket::LocalSocket;
     ~ParentSocket();
 
     // A new one goes to the child that has the fewest.
@@ -37,13 +37,10 @@ public:
     bool setAway(const sockaddr_storage& remote, bool isAway);      // true when that is news
     std::future<void> whenClosed() { return closed_.get_future(); } // once
 
-    const int sd;
-
 private:
     friend PeerData;
     void forget(const sockaddr_storage& remote);
 
-    AaDescriptor socket_;
     std::promise<void> closed_;
     std::mutex mutex_;
     std::map<Common::Endpoint, std::weak_ptr<PeerData>> peers_;
