@@ -2,14 +2,13 @@
 #include "AaFileTar.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
+#include "AaFileHelpers.h"
 #include "CrashFiles.h"
-#include "DirectoryList.h"
 #include "AaErrorPrint.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -18,7 +17,6 @@ static constexpr char logicalName[] = "dumps.tar";
 static constexpr u32 maximumPath = 254;
 
 // What the last archive holds: only that is removed afterwards, not a core that came later.
-static std::mutex archivedLock;
 static std::vector<std::string>& archived = *new std::vector<std::string>;
 
 bool aaErrorIsCrashFile(const char* name)
@@ -35,13 +33,12 @@ static int AaErrorPrepareCrashFile(const char*, const void* userData)
         print.inf("%s(): diagnostics directory or file %s does not exist", __func__, parameters->corePath);
         return 2;
     }
-    DirectoryList list(parameters->corePath, true);
-    if (list.result() != EAaFileRet_Ok) {
-        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+    AaFileEntries list;
+    if (const EAaFileRet result = AaFileListDir(&list.array, &list.count, parameters->corePath, true)) {
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, result);
         return 2;
     }
-    bool any =
-        std::ranges::any_of(list.entries(), [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
+    bool any = std::ranges::any_of(list.all(), [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
     return any ? 0 : 2;
 }
 
@@ -66,13 +63,13 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
     std::string path = storePath(name, true);
     if (path.empty())
         return 1;
-    DirectoryList list(parameters->corePath, true);
-    if (list.result() != EAaFileRet_Ok) {
-        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+    AaFileEntries list;
+    if (const EAaFileRet result = AaFileListDir(&list.array, &list.count, parameters->corePath, true)) {
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, result);
         return 1;
     }
     std::vector<std::string> files;
-    for (const SAaFileDirNode* entry : list.entries())
+    for (const SAaFileDirNode* entry : list.all())
         if (aaErrorIsCrashFile(entry->name))
             files.emplace_back(entry->path);
     if (files.empty()) {
@@ -88,7 +85,6 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         return 1;
     }
     print.dbg("%s(): successfully created tar at store path %s", __func__, path.c_str());
-    std::lock_guard lock(archivedLock);
     archived = std::move(files);
     return 0;
 }
@@ -105,7 +101,6 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
             print.wrn("%s(): AaFileRemove failed, EAaFileRet = %d", "AaErrorDeleteCrashFile", result);
     };
     remove(path);
-    std::lock_guard lock(archivedLock);
     if (aaTrblIsCollected())
         std::ranges::for_each(archived, remove);
     archived.clear();

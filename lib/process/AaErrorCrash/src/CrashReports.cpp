@@ -2,8 +2,8 @@
 #include "AaMem.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
+#include "AaFileHelpers.h"
 #include "CrashFiles.h"
-#include "DirectoryList.h"
 #include "AaErrorPrint.h"
 
 #include <cstdio>
@@ -105,11 +105,11 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
         print.inf("%s(): Base core path \"%s\" don't exist", __func__, directory);
         return;
     }
-    DirectoryList list(directory, true);
-    if (list.result() != EAaFileRet_Ok)
+    AaFileEntries list;
+    if (const EAaFileRet result = AaFileListDir(&list.array, &list.count, directory, true))
         print.wrn("%s(): failed to list directory=%s contents - EAaFileRet = %d", __func__, directory,
-                  list.result());
-    for (const SAaFileDirNode* entry : list.entries()) {
+                  result);
+    for (const SAaFileDirNode* entry : list.all()) {
         if (!std::strstr(entry->name, "core.xz"))
             continue;
         if (u32 result = reportDump(entry))
@@ -128,11 +128,11 @@ void AaErrorReportDumps(SAaErrorParameters* parameters)
 
 void AaErrorUpCeCrashDumpsReportDetection(const char* directory)
 {
-    DirectoryList list(directory, false);
-    if (list.result() != EAaFileRet_Ok)
+    AaFileEntries list;
+    if (const EAaFileRet result = AaFileListDir(&list.array, &list.count, directory, false))
         print.err("%s(): failed to list directory = %s contents - EAaFileRet = %d", __func__, directory,
-                  list.result());
-    for (const SAaFileDirNode* entry : list.entries()) {
+                  result);
+    for (const SAaFileDirNode* entry : list.all()) {
         u32 nid = 0;
         if (std::sscanf(entry->name, "K2_crashdumps_%*c_%*c_%x.tar", &nid) == 1)
             AaErrorPublishEmptyDumpMsg(nid, AAERROR_DIAGN_LOG_DETECTED_IND_MSG);

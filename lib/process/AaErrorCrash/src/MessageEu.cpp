@@ -4,7 +4,6 @@
 #include "AaSysComOwnNode.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
-#include "NodeId.h"
 #include "AaErrorPrint.h"
 
 static constexpr char handling[] = "handleIncomingMessage";
@@ -49,13 +48,12 @@ static void AaErrorMsgRecThread()
     server.onUnknown = [](AaMessage& message) {
         print.inf("%s():Unknown message received 0x%x from 0x%x", handling, message.id(), message.sender());
     };
-    while (server.serve(aaErrorNodeIdAwaited() ? 1000000 : AASYSCOM_WAIT_FOREVER)) {
-        if (aaErrorNodeIdCame()) {
+    while (server.serve(parameters->ownNid ? AASYSCOM_WAIT_FOREVER : 1000000))
+        if (!parameters->ownNid && AaSysComGetOwnNid()) { // the core pattern and the cores' folder contain it
             AaErrorUpdateParamtersStructure(parameters);
             AaErrorConfigureCorePattern(parameters);
             AaErrorReportDumps(parameters);
         }
-    }
 }
 
 static constinit AaServiceEu messageEu({"AaErrorMsgRecThread", {aaErrorCpid}, 2048, 8}, AaErrorMsgRecThread);

@@ -2,12 +2,12 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
+#include "AaFileHelpers.h"
 #include "AaMem.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
-#include "DirectoryList.h"
 #include "AaErrorPrint.h"
 
 #include <cerrno>
@@ -82,14 +82,14 @@ void printCores(const SAaErrorParameters& p, const AaShellLines& line)
                  strerrordesc_np(errno));
         return;
     }
-    DirectoryList list(p.corePath, true);
-    if (list.result() != EAaFileRet_Ok) {
-        line("Could not list core path \"%s\"! (listDirRet = %d)", p.corePath, list.result());
+    AaFileEntries list;
+    if (const EAaFileRet result = AaFileListDir(&list.array, &list.count, p.corePath, true)) {
+        line("Could not list core path \"%s\"! (listDirRet = %d)", p.corePath, result);
         return;
     }
     line("%s", ruler);
     bool any = false;
-    for (const SAaFileDirNode* entry : list.entries()) {
+    for (const SAaFileDirNode* entry : list.all()) {
         if (!S_ISREG(entry->stat.mode) || !aaErrorIsCrashFile(entry->name))
             continue;
         if (!any) {

@@ -1,6 +1,5 @@
 #include "Configuration.h"
 #include "CrashFiles.h"
-#include "NodeId.h"
 #include "AaErrorPrint.h"
 #include "Signals.h"
 
@@ -20,8 +19,6 @@ u32 AaErrorCeStartup()
 {
     SAaErrorParameters* parameters = &aaerrorParameters;
     AaError_Construct(parameters, 0);
-    if (parameters->ownNid == 0)
-        aaErrorAwaitNodeId(); // before the message EU decides how long it sleeps
     u32 failed = AaErrorStartAaErrorMsgRecThread(parameters);
     if (failed)
         print.err("%s(): AaErrorStartAaErrorMsgRecThread failed, ret = %d", __func__, failed);
