@@ -1,10 +1,9 @@
 #include "AaConfigRad.h"
-#include "AaConfigTag.h"
-#include "AaFile.h"
-#include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaStartupMode.h"
 #include "AaSysCom.h"
+#include "AaTagValues.h"
 #include "AaErrorPrint.h"
 #include "Configuration.h"
 
@@ -24,18 +23,14 @@ i32 AaErrorReadU32Tag(const char* name, u32* value)
 
 void AaErrorReadBaseCorePath(char* buffer, u32 size)
 {
-    void* tag = nullptr;
-    u32 length = 0;
-    EAaConfigRet result = AaConfigTagGetString(aaErrorTagCorePath, &tag, &length);
+    EAaConfigRet result;
+    const std::string path = aaTagText(aaErrorTagCorePath, &result).value_or("/rpram");
     if (result != EAaConfigRet_Ok)
         print.inf("%s(): failed to get config tag %s - EAaConfigRet = %d, setting default path=%s", __func__,
                   aaErrorTagCorePath, result, "/rpram");
-    const char* path = tag ? static_cast<char*>(tag) : "/rpram";
-    if (u32(std::snprintf(buffer, size, "%s", path)) >= size)
+    if (u32(std::snprintf(buffer, size, "%s", path.c_str())) >= size)
         print.wrn("%s(): too long path =%s", __func__, buffer);
     print.inf("%s(): tag=%s, dst=%s", __func__, aaErrorTagCorePath, buffer);
-    if (tag)
-        AaMemUnRef(&tag);
 }
 
 u32 AaErrorFileExists(const char* nativePath)
@@ -80,17 +75,16 @@ static u32 AaErrorConstructCorePath(SAaErrorParameters& p)
                   maximum);
         return EAaErrorInternalRet_TooLong;
     }
-    char* native = AaFileGetAbsPath(p.corePath);
-    if (!native) {
+    const std::string native = aaNativePath(p.corePath);
+    if (native.empty()) {
         print.err("%s(): AaFileGetAbsPath for %s returned GLO_NULL", __func__, p.corePath);
         return EAaErrorInternalRet_NoNativePath;
     }
-    length = std::snprintf(p.nativeCorePath, sizeof p.nativeCorePath, "%s", native);
+    length = std::snprintf(p.nativeCorePath, sizeof p.nativeCorePath, "%s", native.c_str());
     if (length > maximum)
-        print.wrn("%s(): path=%s, pathLen=%d, exceeded = %d", __func__, native, length, maximum);
+        print.wrn("%s(): path=%s, pathLen=%d, exceeded = %d", __func__, native.c_str(), length, maximum);
     else
         print.dbg("%s(): successfully created %s", __func__, p.nativeCorePath);
-    AaMemUnRef(&native);
     return length > maximum ? EAaErrorInternalRet_TooLong : EAaErrorInternalRet_Ok;
 }
 

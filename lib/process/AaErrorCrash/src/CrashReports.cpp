@@ -1,5 +1,5 @@
 // Publishing core dumps on the message broker.
-#include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "AaFileHelpers.h"
@@ -56,31 +56,29 @@ u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId)
 
 u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info)
 {
-    char* native = AaFileGetAbsPath(entry->path);
-    const char* name = native ? std::strrchr(native, '/') : nullptr;
-    if (!name) {
+    const std::string native = aaNativePath(entry->path);
+    const size_t slash = native.rfind('/');
+    if (slash == native.npos) {
         print.err("%s(): AaFileGetAbsPath failed for %s", __func__, entry->path);
-        if (native)
-            AaMemUnRef(&native);
         return 1;
     }
     *info = {};
-    int fields = std::sscanf(name, "/%x_%16[^_]_%u_%u_%u", &info->nid, info->name, &info->pid, &info->signal,
-                             &info->time);
-    std::snprintf(info->path, sizeof info->path, "%.*s", int(name - native), native);
+    int fields = std::sscanf(native.c_str() + slash, "/%x_%16[^_]_%u_%u_%u", &info->nid, info->name,
+                             &info->pid, &info->signal, &info->time);
+    std::snprintf(info->path, sizeof info->path, "%.*s", int(slash), native.c_str());
     info->valid = 1;
     if (fields == 5)
         print.dbg("%s(): sscanf success, filePath=%s, ret = %d, msg->path=%s, msg->nid=0x%X, msg->name=%s, "
                   "msg->pid=%d, "
                   "msg->signal=%d, msg->time=%d",
-                  __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
-                  info->time);
+                  __func__, native.c_str(), fields, info->path, info->nid, info->name, info->pid,
+                  info->signal, info->time);
     else
         print.wrn(
             "%s(): sscanf failed for filePath=%s, ret = %d, path=%s, nid=0x%X, name=%s, pid=%d, signal=%d, "
             "time=%d",
-            __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal, info->time);
-    AaMemUnRef(&native);
+            __func__, native.c_str(), fields, info->path, info->nid, info->name, info->pid, info->signal,
+            info->time);
     return fields != 5;
 }
 

@@ -1,11 +1,10 @@
 // The shell command "error" and the configuration it shows.
 #include "AaConfigRad.h"
-#include "AaConfigTag.h"
 #include "AaDescriptor.h"
 #include "AaFileHelpers.h"
-#include "AaMem.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
+#include "AaTagValues.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
 #include "AaErrorPrint.h"
@@ -105,28 +104,23 @@ void printCores(const SAaErrorParameters& p, const AaShellLines& line)
         line("Currently no cores in core path");
 }
 
+void printTag(const AaShellLines& line, const char* name, EAaConfigRet result, const std::string& value)
+{
+    if (result == EAaConfigRet_Ok)
+        line("%s: %s", name, value.c_str());
+    else if (result == EAaConfigRet_NoValue || result == EAaConfigRet_NotFound)
+        line("%s: NOT SET", name);
+    else
+        line("Problem with getting \"%s\" tag", name);
+}
+
 void printTags(const AaShellLines& line)
 {
     u32 size = 0;
     EAaConfigRet result = AaConfigTagGetU32(aaErrorTagCoreSize, &size);
-    if (result == EAaConfigRet_Ok)
-        line("%s: %u", aaErrorTagCoreSize, size);
-    else if (result == EAaConfigRet_NoValue || result == EAaConfigRet_NotFound)
-        line("%s: NOT SET", aaErrorTagCoreSize);
-    else
-        line("Problem with getting \"%s\" tag", aaErrorTagCoreSize);
-
-    void* path = nullptr;
-    u32 length = 0;
-    result = AaConfigTagGetString(aaErrorTagCorePath, &path, &length);
-    if (result == EAaConfigRet_Ok && path)
-        line("%s: %s", aaErrorTagCorePath, static_cast<char*>(path));
-    else if (result == EAaConfigRet_NoValue || result == EAaConfigRet_NotFound)
-        line("%s: NOT SET", aaErrorTagCorePath);
-    else
-        line("Problem with getting \"%s\" tag", aaErrorTagCorePath);
-    if (path)
-        AaMemUnRef(&path);
+    printTag(line, aaErrorTagCoreSize, result, std::to_string(size));
+    const std::string path = aaTagText(aaErrorTagCorePath, &result).value_or("");
+    printTag(line, aaErrorTagCorePath, result, path);
 }
 
 } // namespace

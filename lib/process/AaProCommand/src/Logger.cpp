@@ -1,8 +1,7 @@
 #include "Logger.h"
 #include "AaDescriptor.h"
-#include "AaFile.h"
 #include "AaLinuxSysLog.h"
-#include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaProLogger.h"
 #include "AaProPrint.h"
@@ -22,12 +21,8 @@ constexpr size_t maxLine = 399;
 
 std::string pipePath()
 {
-    char* path = AaFileGetAbsPath(pipeVolumePath);
-    if (!path)
-        return "";
-    const std::string result = std::string(path) + "_" + AaGpuHelpersSharedObjectGetCeName();
-    AaMemUnRef(&path);
-    return result;
+    const std::string path = aaNativePath(pipeVolumePath);
+    return path.empty() ? path : path + "_" + AaGpuHelpersSharedObjectGetCeName();
 }
 
 void logLine(const char* line, size_t length)

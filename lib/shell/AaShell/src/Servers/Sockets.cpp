@@ -1,6 +1,5 @@
-#include "AaConfigTag.h"
-#include "AaMem.h"
 #include "AaRarely.h"
+#include "AaTagValues.h"
 #include "Connection.h"
 #include "Servers.h"
 #include <cerrno>
@@ -16,18 +15,6 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr char addressTag[] = "qox.daemon.multice.aashelip";
-
-// Returns an empty string for all addresses.
-std::string configuredAddress()
-{
-    void* value = nullptr;
-    u32 length = 0;
-    if (AaConfigTagGetString(addressTag, &value, &length) || !value)
-        return {};
-    const std::string address(static_cast<char*>(value), strnlen(static_cast<char*>(value), length));
-    AaMemUnRef(&value);
-    return address;
-}
 
 AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
 {
@@ -71,7 +58,7 @@ i32 AaShellInitInetSocket(i32 family, i32 type, i32 protocol, const char* addres
 
 AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char* caller)
 {
-    const std::string address = configuredAddress(), service = std::to_string(port);
+    const std::string address = aaTagText(addressTag).value_or(""), service = std::to_string(port);
     print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
     AaDescriptor bound;
     const auto tryAgain = [&] {
