@@ -211,6 +211,10 @@ class Profiler(SnapshotCase):
         thread = self.do("burn")
         self.do("rad", 0x3F003A, 10_000)
         self.assertEqual([0, 1], [self.do("profile", "-", each) for each in (thread, 999_999)])
+        [report] = here("/ram/cpuProfilerSnapshot").iterdir()
+        (obstacle := report.with_suffix(".log.xz")).mkdir()
+        self.assertEqual({}, snapshot("cpu_profiler_*"))  # it cannot be packed, and comes later
+        obstacle.rmdir()
         with zipfile.ZipFile(io.BytesIO(snapshot("cpu_profiler_*")["cpu_profiler_troubled.zip"])) as archive:
             [name] = archive.namelist()
             report = lzma.decompress(archive.read(name)).decode()

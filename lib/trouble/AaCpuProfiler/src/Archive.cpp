@@ -76,7 +76,8 @@ int compressFiles(const char*, const void*)
         print.err("%s: OUT FAILED in AaZipOpen containerName=%s", step, archive.c_str());
         return AATRBL_CB_FAILED;
     }
-    const bool isWhole = std::ranges::all_of(ownReports(packedEnd), [&](const std::string& report) {
+    const std::vector<std::string> reports = ownReports(packedEnd);
+    const bool isWhole = !reports.empty() && std::ranges::all_of(reports, [&](const std::string& report) {
         const i32 result = AaZipContainerAddFileToContainer(zip, report.c_str());
         if (result)
             print.err(
@@ -104,10 +105,6 @@ int prepare(const char*, const void*)
     return ownReports("").empty() ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
 }
 
-std::string archiveName()
-{
-    return "cpu_profiler_" + processName() + ".zip";
-}
 } // namespace
 
 std::string processName()
@@ -117,22 +114,20 @@ std::string processName()
     return aaPortableName(name);
 }
 
+// For good: a report that is written or stays behind during a snapshot is offered by the next one.
 void registerToSnapshot()
 {
-    const std::string name = archiveName();
+    const std::string name = "cpu_profiler_" + processName() + ".zip";
     if (AaTrblIsFileRegistered(name.c_str()))
         return;
     removeArchive();
-    AaTrblFileRegisterOneShot(name.c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
-                              compressFiles, deleteCollected, nullptr);
+    AaTrblFileRegister(name.c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
+                       compressFiles, deleteCollected, nullptr);
 }
 
 } // namespace aaCpuProfiler
 
-using namespace aaCpuProfiler;
-
 void AaCpuProfilerCeStartup(void)
 {
-    AaTrblFileRegister(archiveName().c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
-                       compressFiles, deleteCollected, nullptr);
+    aaCpuProfiler::registerToSnapshot();
 }
