@@ -6,6 +6,7 @@
 #include "AaError.h"
 #include "AaFile.h"
 #include "AaFileListener.h"
+#include "AaGuards.h"
 #include "AaLogCollector.h"
 #include "AaMemAdapter.h"
 #include "AaPostmortem.h"
@@ -28,6 +29,7 @@
 #include "Startup.h"
 #include "SystemLog.h"
 #include <mutex>
+#include <vector>
 
 namespace {
 constexpr char source[] = "AaStartup/src/shutdown/AaStartup_EE_Shutdown";
@@ -39,50 +41,19 @@ std::atomic<bool> keepRunning{false};
 
 // The functions that the application registered. Taken one by one, so each runs once, whoever stops the
 // process.
-class AtShutdownList {
-public:
-    void open()
-    {
-        std::lock_guard<std::mutex> held(lock_);
-        open_ = true;
-    }
-    void close()
-    {
-        std::lock_guard<std::mutex> held(lock_);
-        open_ = false;
-        count_ = 0;
-    }
-    enum Result { Added = 0, Closed = 1, Nothing = 2, Full = 3 };
-    Result add(TAaStartupAtEeShutdownFunction function)
-    {
-        std::lock_guard<std::mutex> held(lock_);
-        if (!open_)
-            return Closed;
-        if (!function)
-            return Nothing;
-        if (count_ == maxFunctions)
-            return Full;
-        functions_[count_++] = function;
-        return Added;
-    }
-    TAaStartupAtEeShutdownFunction take()
-    {
-        std::lock_guard<std::mutex> held(lock_);
-        return count_ ? functions_[--count_] : nullptr;
-    }
-    size_t count()
-    {
-        std::lock_guard<std::mutex> held(lock_);
-        return count_;
-    }
+std::mutex functionsLock;
+std::atomic<bool> takesFunctions = false;
+std::vector<TAaStartupAtEeShutdownFunction>& functions = *new std::vector<TAaStartupAtEeShutdownFunction>;
 
-private:
-    std::mutex lock_;
-    TAaStartupAtEeShutdownFunction functions_[maxFunctions] = {};
-    size_t count_ = 0;
-    bool open_ = false;
-};
-AtShutdownList atShutdown;
+TAaStartupAtEeShutdownFunction takeFunction()
+{
+    const AaMutexLock held(functionsLock);
+    if (functions.empty())
+        return nullptr;
+    const TAaStartupAtEeShutdownFunction last = functions.back();
+    functions.pop_back();
+    return last;
+}
 
 enum class Progress { Running, FunctionsCalled, ServicesStopped };
 std::atomic<Progress> progress{Progress::Running};
@@ -93,8 +64,8 @@ void callFunctions(const char* eeName, int pid)
 {
     static constexpr char step[] = "AaStartupDeinitEe";
     print.inf("%s: calling registered AtEeShutdown functions, number = %d, pid = %d, EE name = %s", step,
-              int(atShutdown.count()), pid, eeName);
-    while (const TAaStartupAtEeShutdownFunction function = atShutdown.take()) {
+              int(functions.size()), pid, eeName);
+    while (const TAaStartupAtEeShutdownFunction function = takeFunction()) {
         void* const address = reinterpret_cast<void*>(function);
         stopLog(LOG_INFO, "%s: calling at EE shutdown function = %p", step, address);
         print.dbg("%s: calling at EE shutdown function = %p, pid = %d", step, address, pid);
@@ -168,7 +139,7 @@ bool stopEe(Stop stop, const char* eeName, int pid)
     if (stop == Stop::FunctionsOnly) {
         print.inf("%s: cleanup services skipped, pid = %d", "AaStartupDeinitEe", pid);
     } else {
-        atShutdown.close();
+        takesFunctions = false;
         if (stop == Stop::Process)
             AaRtos::exitFollows();
         else
@@ -262,7 +233,7 @@ u32 refuse(u32 result, const char* reason, i32 line)
 
 void aaStartupHandleSignalsInEe()
 {
-    atShutdown.open();
+    takesFunctions = true;
     SignalQueue::handle(noteSignal);
 }
 
@@ -304,16 +275,14 @@ u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
 {
     void* const address = reinterpret_cast<void*>(function);
     print.dbg("%s: IN function = %p", __func__, address);
-    switch (atShutdown.add(function)) {
-    case AtShutdownList::Closed:
+    const AaMutexLock held(functionsLock);
+    if (!takesFunctions)
         return refuse(1, "EE startup not complete or misuse of function in CE context", __LINE__);
-    case AtShutdownList::Nothing:
+    if (!function)
         return refuse(2, "cannot register NULL function", __LINE__);
-    case AtShutdownList::Full:
+    if (functions.size() == maxFunctions)
         return refuse(3, "maximum number of registrations reached", __LINE__);
-    case AtShutdownList::Added:
-        break;
-    }
+    functions.push_back(function);
     print.dbg("%s: OUT function = %p", __func__, address);
     return 0;
 }
