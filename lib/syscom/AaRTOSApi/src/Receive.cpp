@@ -88,48 +88,41 @@ void* handOver(Message* message, u32* size)
     return payloadOf(message);
 }
 
-// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way.
-// Whether that pays is learnt from the last waits: it costs a few microseconds, and nothing when messages
+// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way. A
+// thread learns from its last waits whether that pays: it costs a few microseconds, and nothing when messages
 // come seldom. Two threads that both sleep between their answers find out by a longer try of one of them, now
 // and then. All times in ns.
-class Patience {
-public:
-    bool any() const { return thisThread.patience != 0; }
+constexpr u32 usualWait = 5000;
+constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
 
-    // True when something came in time.
-    bool watch(const Slot& slot) const
-    {
-        ThreadState& me = thisThread;
-        const bool trying = me.patience > usualWait;
-        for (u64 end = AaTicks64Get() + me.patience; me.patience != 0 && AaTicks64Get() < end;)
-            for (int look = 0; look < 32; ++look, aaPause())
-                if (!inboxEmpty(slot)) {
-                    if (!trying)
-                        me.sleepsToTry = minSleepsToTry;
-                    me.patience = usualWait;
-                    return true;
-                }
-        me.patience = trying ? 0 : me.patience / 2;
-        return false;
+// True when something came in time.
+bool watch(const Slot& slot)
+{
+    ThreadState& me = thisThread;
+    const bool trying = me.patience > usualWait;
+    for (u64 end = AaTicks64Get() + me.patience; me.patience != 0 && AaTicks64Get() < end;)
+        for (int look = 0; look < 32; ++look, aaPause())
+            if (!inboxEmpty(slot)) {
+                if (!trying)
+                    me.sleepsToTry = minSleepsToTry;
+                me.patience = usualWait;
+                return true;
+            }
+    me.patience = trying ? 0 : me.patience / 2;
+    return false;
+}
+
+void learnFromSleep(u64 time)
+{
+    constexpr u32 shortSleep = 1000000, longestTry = 200000; // a busy machine wakes a thread that late
+    ThreadState& me = thisThread;
+    me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
+    if (severalProcessors && me.patience == 0 && me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
+        me.shortSleeps = 0;
+        me.sleepsToTry = std::clamp(me.sleepsToTry * 2, minSleepsToTry, maxSleepsToTry);
+        me.patience = std::clamp(u32(time), usualWait + 1, longestTry);
     }
-
-    void slept(u64 time) const
-    {
-        ThreadState& me = thisThread;
-        me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
-        if (severalProcessors && me.patience == 0 &&
-            me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
-            me.shortSleeps = 0;
-            me.sleepsToTry = std::clamp(me.sleepsToTry * 2, minSleepsToTry, maxSleepsToTry);
-            me.patience = std::clamp(u32(time), usualWait + 1, longestTry);
-        }
-    }
-
-private:
-    // On a busy machine it takes a few hundred microseconds until a thread is awake.
-    static constexpr u32 usualWait = 5000, longestTry = 200000, shortSleep = 1000000;
-    static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
-};
+}
 
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
 // on.
@@ -139,7 +132,7 @@ bool sleep(Slot& slot, const timespec* until)
     int result =
         until != nullptr ? sem_clockwait(&slot.wakeUp, CLOCK_MONOTONIC, until) : sem_wait(&slot.wakeUp);
     int error = result == 0 ? 0 : errno;
-    Patience().slept(AaTicks64Get() - start);
+    learnFromSleep(AaTicks64Get() - start);
     if (error != 0 && error != EINTR && error != ETIMEDOUT)
         print.wrn("%s: condition wait failure, errno #%d (%s)", receiveName, error, strerrordesc_np(error));
     return error == 0 || error == EINTR;
@@ -180,9 +173,8 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
     const u32 rtosId = thisThread.rtosId;
     Slot& slot = rtos_core->eus[rtosId];
     const ReceiveState end{slot};
-    Patience patience;
     Place place;
-    for (bool awake = patience.any(), woken = false;;) {
+    for (bool awake = thisThread.patience != 0, woken = false;;) {
         Message* broken = nullptr;
         bool longQueue = false, asleep = false;
         u16 removals = place.removals;
@@ -209,7 +201,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         woken = asleep;
         if (asleep && eeShutdownFlag != 2)
             mayWait = sleep(slot, until); // else one last look
-        awake = asleep ? patience.any() : patience.watch(slot);
+        awake = asleep ? thisThread.patience != 0 : watch(slot);
         // Messages that the filter leaves can keep the thread from ever sleeping until its time is up.
         if (until != nullptr && filter[0] != 0 && aaNow() >= aaNanoseconds(*until))
             mayWait = false;
