@@ -278,7 +278,7 @@ void rtos_print_all_processes(u32 mode)
 u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
 {
     aaSignalStackSet();
-    if (!attached())
+    if (blocked(__func__))
         return 0;
     static thread_local HandleInSlot handle;
     const u32 euId = u32(gettid()), rtosId = findSlot(euId);
