@@ -107,7 +107,7 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
     }
     print.inf("%s: Successful registration (euId=%d, euName=%s).", step, caller.id, caller.name);
     ownIntervalUs = intervalUs;
-    aaSysComShownAlive(u64(intervalUs) * 1000);
+    aaSysComSetPingDue(u64(intervalUs) * 1000);
     AaMutexLock held(ownEus().lock);
     ownEus().criticalities[caller.id] = criticality;
     return 0;
@@ -134,7 +134,7 @@ u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 u32 AaProEuSupervisionPing(void)
 {
     const Caller caller;
-    aaSysComShownAlive(u64(ownIntervalUs) * 1000);
+    aaSysComSetPingDue(u64(ownIntervalUs) * 1000);
     if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, nobody(),
                   "Ping message can't be created. AaSysComMsgCreate() returned NULL")) {
         print.dbg("%s: Successful ping (euId=%d, euName=%s).", __func__, caller.id, caller.name);
@@ -161,7 +161,7 @@ u32 AaProEuSupervisionUnregister(void)
     asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
     ownIntervalUs = 0;
-    aaSysComShownAlive(0);
+    aaSysComSetPingDue(0);
     AaMutexLock held(ownEus().lock);
     ownEus().criticalities.erase(caller.id);
     return 0;

@@ -17,7 +17,7 @@ public:
     ~AaAsker()
     {
         if (hasGivenUp_)
-            own_.spoil();
+            own_.expectLateAnswer();
     }
     AaAsker(const AaAsker&) = delete;
     AaAsker& operator=(const AaAsker&) = delete;

@@ -16,7 +16,7 @@ public:
         return AaSysComSicadGet(cpid_, own ? own : TAaSysComNid(AASYSCOM_NODE_LOCAL));
     }
     // Something may still come for it that nobody waits for: for a minute the node gives it out last.
-    void spoil() const;
+    void expectLateAnswer() const;
 
 private:
     TAaSysComCpid cpid_ = 0;

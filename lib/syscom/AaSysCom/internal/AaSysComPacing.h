@@ -11,8 +11,8 @@ constexpr u32 aaSysComMostPatienceMs = 250;
 u32 aaSysComPatienceMs();
 // True when a supervised thread has let its interval pass.
 bool aaSysComIsLate();
-// The calling thread has shown that it lives. 0: it is not supervised.
-void aaSysComShownAlive(u64 interval);
+// The calling thread must ping its supervision within this many nanoseconds. 0: it is not supervised.
+void aaSysComSetPingDue(u64 nanoseconds);
 
 // False for an EU of this node that leaves too much unread. The caller then keeps back or leaves out what it
 // would send. Unread messages may take a sixteenth of the pool, and less when less of it is free: a quarter

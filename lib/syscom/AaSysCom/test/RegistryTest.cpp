@@ -25,7 +25,7 @@ TEST_F(Registry, AnAddressForWhichALateAnswerMayComeIsGivenOutLast)
     {
         const AaSysComOwnAddress own;
         late = AaSysComSicadGetCpid(own.sicad());
-        own.spoil();
+        own.expectLateAnswer();
     }
     std::vector<u16> cpids;
     while (const u16 cpid = AaSysComEuUserRegister(0))

@@ -308,9 +308,9 @@ AA_CHILD(sendOverASlowLink)
     timeOfSends(count);
     waitFor([] { return AaRtos::accountOf(there).bytes == 0; });
     const bool loses = taken != count && longestPause < 90 * aaMillisecond; // a busy machine makes it silent
-    aaSysComShownAlive(aaSecond / 2);                                       // as a supervised thread
+    aaSysComSetPingDue(aaSecond / 2);
     const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
-    aaSysComShownAlive(0);
+    aaSysComSetPingDue(0);
     takes = false;
     AaSysComRegisterForErrors(aaSysComAddress(own, testNid));
     timeOfSends(count);

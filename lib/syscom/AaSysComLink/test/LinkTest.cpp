@@ -334,7 +334,7 @@ TEST_F(LinkTest, ALateThreadDoesNotWaitForANodeThatHangs)
     const ForeignPeer peer("1301.fffe"); // reads nothing
     constexpr u64 interval = aaSecond / 5;
     u64 start = aaNow();
-    aaSysComShownAlive(interval);
+    aaSysComSetPingDue(interval);
     while (!aaSysComIsLate())
         usleep(1000);
     EXPECT_GE(aaNow() - start, interval); // it may ping just once in each
@@ -343,7 +343,7 @@ TEST_F(LinkTest, ALateThreadDoesNotWaitForANodeThatHangs)
         AaSysComMsgSendC32(0x2003, &start, 4, aaSysComAddress(0x700, foreignNid), self_);
     } while (lastDrop().minor != ENOBUFS);
     EXPECT_LT(aaNow() - start, aaSecond);
-    aaSysComShownAlive(0);
+    aaSysComSetPingDue(0);
 }
 
 TEST_F(LinkTest, AThreadSendsAgainWhenThereAreDescriptors)

@@ -56,7 +56,7 @@ bool aaSysComIsLate()
     return timeLeft() == 0;
 }
 
-void aaSysComShownAlive(u64 interval)
+void aaSysComSetPingDue(u64 interval)
 {
     waitsUntil = interval ? aaNow() + interval : UINT64_MAX;
 }

@@ -29,19 +29,19 @@ void markOwner(u32 cpid, u32 euId, u32 startTime)
         owners[cpid] = {euId, startTime};
 }
 
-// In the place of the last owner: an answer that it has given up may still come, and the time since when.
-constexpr u32 spoilt = aaSysComCpidFree;
+// The EU id in the owner mark of a released CPID, while a late answer may come. startTime: of the release.
+constexpr u32 expectsLateAnswer = aaSysComCpidFree;
 
 u32 secondsNow()
 {
     return u32(aaNow() / aaSecond);
 }
 
-bool isSpoilt(u32 cpid)
+bool mayGetLateAnswer(u32 cpid)
 {
     const auto* owners = aaSysComShared.owners.load();
     const AaSysComOwnerMark mark = owners ? owners[cpid].load() : AaSysComOwnerMark{};
-    return mark.euId == spoilt && secondsNow() - mark.startTime < 60;
+    return mark.euId == expectsLateAnswer && secondsNow() - mark.startTime < 60;
 }
 
 // The names of an EU and its process, for prints.
@@ -95,10 +95,10 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        for (const bool takesSpoilt : {false, true}) // rather than none
+        for (const bool takesAny : {false, true}) // rather than none
             for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
                 u32 expected = aaSysComCpidFree;
-                if (cpids[cpid] != expected || (!takesSpoilt && isSpoilt(cpid)))
+                if (cpids[cpid] != expected || (!takesAny && mayGetLateAnswer(cpid)))
                     continue;
                 markOwner(cpid, euId, startTime);
                 if (!cpids[cpid].compare_exchange_strong(expected, euId))
@@ -233,10 +233,10 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     return cpid;
 }
 
-void AaSysComOwnAddress::spoil() const
+void AaSysComOwnAddress::expectLateAnswer() const
 {
     if (aaSysComCpidOwner(cpid_) == AaProEuCurrent()) // a thread that is ended inside has lost it already
-        markOwner(cpid_, spoilt, secondsNow());
+        markOwner(cpid_, expectsLateAnswer, secondsNow());
 }
 
 u32 AaSysComUserQueryEuid(TAaSysComCpid cpid)
