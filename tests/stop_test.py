@@ -66,6 +66,7 @@ class Stop(unittest.TestCase):
             for work, application in applications.items():
                 with self.subTest(main=main, work=work):
                     self.assertEqual(end, application.end())
+        self.assertLess(log().count("IPC is blocked"), 1000)
 
     def test_signals_end_a_process_whose_services_have_stopped(self):
         for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):

@@ -159,6 +159,8 @@ int main(int, char** argv)
         for (std::mutex& result : results)
             result.lock();
     std::thread(talk).join(); // a thread's first call may also come after the stop
+    for (int i = 0; i < 1000; ++i)
+        receive();
     say("saved");
     if (main == "stops")
         std::thread(exit, 7).join();

@@ -296,11 +296,13 @@ u32 rtos_check_shutdown()
     if (thisThread.stays != 0)
         return 1;
     const u32 tid = u32(gettid()), calls = ++thisThread.blockedCalls;
-    if (tid == thisProcess.id)
+    if (!attached()) { // after the stop, the first thread may call on and on
+    } else if (tid == thisProcess.id) {
         print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
-    else
+    } else {
         print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
                   thisProcess.id, tid, calls);
+    }
     awaitExit();
     if (!isExitNear() && tid != thisProcess.id && calls == 1 && !thisThread.exitAnnounced)
         endThread();
@@ -309,7 +311,7 @@ u32 rtos_check_shutdown()
 
 bool refused(const char* function)
 {
-    if (rtos_check_shutdown() != 0)
+    if (rtos_check_shutdown() != 0 && attached())
         print.wrn("%s: IPC is blocked due to EE shutdown", function);
     return true;
 }
