@@ -102,7 +102,8 @@ int deleteCollected(const char*, const void*)
 
 int prepare(const char*, const void*)
 {
-    return ownReports("").empty() ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
+    const bool isEmpty = ownReports(plainEnd).empty() && ownReports(packedEnd).empty();
+    return isEmpty ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
 }
 
 } // namespace
