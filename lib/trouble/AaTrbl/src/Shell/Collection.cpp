@@ -82,15 +82,19 @@ std::set<TAaSysComSicad> Collection::announcedServers()
     return servers;
 }
 
-// Drops the servers that have ended: a process of this node, or one that several inquiries in a row have not
-// found. A single inquiry may miss a busy node.
+// Drops the servers that have ended: a process of this node, one that an inquiry has not found beside others
+// of its node, and those of a node that several inquiries in a row have not found. One may miss a busy node.
 void Collection::forgetGone(bool inquires)
 {
     constexpr u32 mostMissed = 3;
     if (inquires) {
+        std::set<TAaSysComNid> nodes;
         const std::set<TAaSysComSicad> servers = announcedServers();
+        std::ranges::transform(servers, std::inserter(nodes, nodes.end()), aaSysComNid);
         for (auto& [server, progress] : filesOf_)
-            progress.inquiriesMissed = servers.contains(server) ? 0 : progress.inquiriesMissed + 1;
+            progress.inquiriesMissed = servers.contains(server)              ? 0
+                                       : nodes.contains(aaSysComNid(server)) ? mostMissed
+                                                                             : progress.inquiriesMissed + 1;
     }
     std::erase_if(filesOf_, [&](const auto& each) {
         const auto& [server, progress] = each;
