@@ -81,7 +81,7 @@ class Protocol(SnapshotCase):
         self.connect()
         collector, server = self.collector, self.server
         self.assertEqual((ERROR, 0), collector.select(server, ["file7"]))
-        self.assertEqual(names, collector.names(server))
+        self.assertEqual(names, [name for name in collector.names(server) if "memdump" not in name])  # it may come late
         self.assertEqual((1, 1, 0), unpack(collector.ask(server, LIST, words(2))[:12]))
         for id, payload, answer, status in ((SELECT, words(2, 0, 5000) + bytes(80), PREPARED, ERROR), (SELECT, words(2, 0, 2) + bytes(80), PREPARED, ERROR),
                                             (SELECT, words(2, 0, 1) + b"x" * 80, PREPARED, NO_FILES), (SELECT, b"", PREPARED, ERROR),
