@@ -174,6 +174,10 @@ class Registry(ConfigTest):
             offerer, listener, address = self.process(offering), self.process(listening), offering << 16 | 0x700
             offerer("offer", f"former{offering}", 1, 1, GLOBAL, address)
             self.becomes([0, 1, address], listener, "find", f"former{offering}", 1, 1, GLOBAL)
+            offerer("offer", f"new{offering}", 1, 1, GLOBAL, address)
+            self.becomes([0, 1, address], listener, "find", f"new{offering}", 1, 1, GLOBAL)
+            offerer("withdraw", f"new{offering}", 1, 1)
+            self.becomes(NOT_FOUND, listener, "find", f"new{offering}", 1, 1, GLOBAL)
             door = f"{os.environ['QOX_SYSCOM_NET']}/{listening:x}.fffe"
             os.rename(door, f"{door}-")
             offerer("offer", f"new{offering}", 1, 1, GLOBAL, address)

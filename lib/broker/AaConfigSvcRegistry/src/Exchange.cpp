@@ -12,7 +12,6 @@ namespace AaConfig::Svc {
 namespace {
 
 std::atomic<TAaSysComSicad> masterSvcRegSicad{0};
-std::atomic<bool> masterSvcRegLost{false};
 
 bool isCollector(TAaSysComSicad registry)
 {
@@ -27,37 +26,7 @@ TAaSysComSicad collectorOf(TAaSysComNid node)
 // A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
 // still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy, until
 // something is lost. Touched by the registry's EU alone.
-class Withdrawals {
-public:
-    void note(const Record& service)
-    {
-        constexpr u64 keptAtLeast = 60 * aaSecond;
-        constexpr size_t most = 5000;
-        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast || newer_.size() >= most) {
-            older_ = std::exchange(newer_, {});
-            turned_ = now;
-        }
-        newer_[keyOf(service)] = service.eeId;
-    }
-    void forget(const Key& key)
-    {
-        older_.erase(key);
-        newer_.erase(key);
-    }
-    bool contains(const Record& service)
-    {
-        const auto isIn = [&](const auto& processes) {
-            const auto known = processes.find(keyOf(service));
-            return known != processes.end() && known->second == service.eeId;
-        };
-        return isIn(older_) || isIn(newer_);
-    }
-
-private:
-    std::map<Key, u32> older_, newer_; // the process that had offered the service
-    u64 turned_ = 0;
-};
-Withdrawals& withdrawals = *new Withdrawals;
+std::set<Key>& withdrawn = *new std::set<Key>;
 
 // Touched by the registry's EU alone: services of this process, or of the collector's node, as another node
 // knows them, and when the last correction was published, 0 once that has come back. So all processes
@@ -113,7 +82,7 @@ void resendTo(TAaSysComSicad asker, Record service)
 {
     if (!isToBeTold(service, asker))
         return;
-    service.resend = 1;
+    service.resend = toAsker;
     print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
               "sicad '0x%08X' to sicad '0x%08X'",
               "resendSvcRegPublicMsgs", service.name, service.majorVersion, service.minorVersion,
@@ -145,7 +114,7 @@ void askCollector(TAaSysComSicad collector)
 
 void handleSvcRegPublicReg(AaMessage& message)
 {
-    const auto record = recordOfAnother(__func__, message);
+    auto record = recordOfAnother(__func__, message);
     if (!record || !record->sicad)
         return;
     if (record->scope == EAaConfigSvcScope_CE && !aaSysComIsOwnNode(nodeOf(*record)))
@@ -159,15 +128,17 @@ void handleSvcRegPublicReg(AaMessage& message)
         claims.push_back(*record);
         return;
     }
-    if (record->resend && isCollector(message.sender()) && withdrawals.contains(*record))
+    if (record->resend == toAsker && isCollector(message.sender()) && withdrawn.contains(keyOf(*record)))
         return;
-    withdrawals.forget(keyOf(*record));
+    withdrawn.erase(keyOf(*record));
     if (isToldByOwnProcess(message))
         offerers.insert(record->eeId);
     // Who has had the global collector's answer already hears of a service that it learns later.
     if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
-        record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad)
+        record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
+        record->resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
+    }
 }
 
 static void tellIfOwn(const Key& key)
@@ -183,7 +154,10 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     const auto record = recordOfAnother(__func__, message);
     if (!record)
         return;
-    withdrawals.note(*record);
+    constexpr size_t most = 5000;
+    if (withdrawn.size() >= most)
+        withdrawn.clear();
+    withdrawn.insert(keyOf(*record));
     bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
     visitService(keyOf(*record), [&](const Record& known) {
         isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender()) &&
@@ -208,7 +182,7 @@ static bool correct(Record claim)
     });
     if (!isOffered) {
         claim.sicad = 0;
-        claim.resend = 1;
+        claim.resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, claim);
     }
     return !isRight;
@@ -236,11 +210,8 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         askCollector(asker);
     const bool isMasters = asker == masterSvcRegSicad; // it comes again after each loss
     if (isMasters)
-        withdrawals = {};
-    if (isMasters && masterSvcRegLost.exchange(false))
-        republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
-    else
-        resendSvcRegPublicMsgs(asker);
+        withdrawn.clear();
+    resendSvcRegPublicMsgs(asker);
     if (!isMasters || !isCollector(mySicad))
         return;
     // What this node knows of others is shown to their collectors.
@@ -317,7 +288,6 @@ void svcRegMasterNodeListener(const char* name, const void* value, u32 length)
             publishSvcRegReDistribute(EAaSysMbZone_Global);
     } else if (!master && known) {
         masterSvcRegSicad = 0;
-        masterSvcRegLost = true;
     }
     print(svcRegLogSeverity(), "%s: mySicad: 0x%08X, masterNid: 0x%04X, masterSvcRegSicad: 0x%08X", __func__,
           mySicad.load(), master, masterSvcRegSicad.load());
@@ -332,20 +302,6 @@ void publishSvcRegReDistribute(u32 zone)
     else if (const u32 result = AaSysMbPublish(&request))
         print.err("%s: AaSysMbPublish for AACONFIG_SVC_REG_RESEND_PUBLIC_MSG failed, ret = %d", __func__,
                   result);
-}
-
-void republishSvcRegPublicMsgs(u32 scope)
-{
-    forEachService([=](Record service) {
-        if (service.scope != scope || !isOfThisProcess(service))
-            return;
-        print.dbg("%s: publish %s registered service '%s', major version '%u', minor version '0x%X', sicad "
-                  "'0x%08X'",
-                  "republishSvcRegPublicMsgs", scope == EAaConfigSvcScope_CE ? "local" : "global",
-                  service.name, service.majorVersion, service.minorVersion, service.sicad);
-        service.resend = 1;
-        publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
-    });
 }
 
 } // namespace AaConfig::Svc

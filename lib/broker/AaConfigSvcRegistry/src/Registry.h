@@ -31,6 +31,7 @@ constexpr AaFeaturePrint print{aaRadKey("AaConfigSvcReg")};
 
 using Record = SAaConfigSvcRecord; // in host order, its name ended
 using Records = std::vector<Record>;
+constexpr u32 toAsker = 1, toAll = 2; // resend of a record that is told again
 
 struct Key {
     std::string name;
@@ -84,7 +85,6 @@ u32 tellServices(); // who has asked, or may have missed them; gives the microse
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
 void publishSvcRegReDistribute(u32 zone);
-void republishSvcRegPublicMsgs(u32 scope);
 
 // Thread.cpp
 extern std::atomic<TAaSysComSicad> mySicad;

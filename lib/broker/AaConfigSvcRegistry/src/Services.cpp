@@ -173,6 +173,7 @@ try {
         return EAaConfigRet_InvalidParameter;
     }
     entry.service = record;
+    entry.service->resend = 0;
     print(severityOf(origin),
           "%s: service registered (name '%s', major version '%u', minor version '0x%X', scope '%u', sicad "
           "'0x%08X', eeId '%u')",

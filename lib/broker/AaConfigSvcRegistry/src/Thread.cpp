@@ -34,9 +34,7 @@ void SvcRegSysMbServerOnlineListener(const char*, const void* value, u32 length)
     if (!value || length != sizeof(u32))
         return;
     const u32 online = aaLoad<u32>(value);
-    // While this node was away the others have dropped its services, or have started without them.
-    if (!SvcRegGlobalReady.exchange(online != 0) && online)
-        republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
+    SvcRegGlobalReady = online != 0;
     print.inf("%s: AaConfigSvcRegistry is %s", __func__, online ? "ONLINE" : "OFFLINE");
     if (AaConfigTagSetU32(onlineTag, online))
         print.wrn("%s: Failed to set %s tag", __func__, onlineTag);
