@@ -311,6 +311,7 @@ class Storm:
         time.sleep(seconds)
 
     def go(self, steps):
+        self.healed = None
         for what, *words in steps:
             if what != "wait":
                 self.tell(what, *words)
@@ -365,20 +366,26 @@ class Storm:
         return found
 
 
+def read(steps):
+    return [[word if word.isalpha() else float(word) if "." in word else int(word) for word in step.split()]
+            for step in steps.split(",")]
+
+
 class Agreement(unittest.TestCase):
     def test_nodes_agree_after_a_storm(self):
         storm = Storm()
-        storm.go(plan(11))
-        found = storm.end()
-        if found:
-            print(*storm.story, *found, sep="\n", flush=True)
-        self.assertEqual([], found)
+        # The first one: a subscriber does not get what only its node and the publisher's can lose.
+        for steps in read("publish 2 0, wait 1, cut 2 3, kill 3, start 3, up 3"), plan(11):
+            storm.go(steps)
+            found = storm.end()
+            if found:
+                print(*storm.story, *found, sep="\n", flush=True)
+            self.assertEqual([], found)
 
 
 def one_storm(steps, logs):
     storm = Storm()
-    storm.go([word if word.isalpha() else float(word) if "." in word else int(word) for word in step.split()]
-             for step in steps.split(","))
+    storm.go(read(steps))
     found = storm.end()
     print(*storm.story, *found, sep="\n", flush=True)
     for station in storm.stations.values() if found and logs else ():

@@ -259,6 +259,8 @@ void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notificati
 {
     if (isServerOnline() && watch_.isGone(notification))
         missServer();
+    else if (publications_.find(notification.sender, notification.messageId) != publications_.end())
+        watch_.noteLoss(); // the server forwards what is handed over
 }
 
 void AaMbServerConnection::missServer()

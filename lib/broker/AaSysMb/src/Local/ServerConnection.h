@@ -44,6 +44,12 @@ public:
     // The command that the server answers with this one, and before it those that were lost.
     AaMbSentOn::Items takeUpTo(const AaMbCommand& answer) { return sentOn_.takeUpTo(answer); }
     void noteLoss() { watch_.noteLoss(); }
+    // Before publications are sent to another node: those that do not arrive are a loss, too.
+    void listen()
+    {
+        if (!isOnThisNode())
+            watch_.listen(localAddress_);
+    }
     // Whether a newer publication that replaces this one is on its way to the server.
     bool isReplaced(const AaMbPublication& publication) const;
     bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr); // the server

@@ -71,6 +71,12 @@ bool AaMbServerWatch::isGapOver() const
     return isMissing_ && calmAnswers_ >= calmFrom;
 }
 
+void AaMbServerWatch::listen(TAaSysComSicad self)
+{
+    if (listener_ == 0 && AaSysComRegisterForErrors(self))
+        listener_ = self;
+}
+
 void AaMbServerWatch::stopListening()
 {
     if (listener_ != 0)
@@ -79,9 +85,8 @@ void AaMbServerWatch::stopListening()
 
 void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
 {
-    if (listener_ == 0 && unanswered_ + 1 >= silentFrom && AaSysComRegisterForErrors(self))
-        listener_ = self;
-    ++unanswered_;
+    if (++unanswered_ >= silentFrom)
+        listen(self);
     asked_ = aaNow();
     askedSent_ = sent_;
     const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, 0, 0};

@@ -16,6 +16,7 @@ public:
     void ask(TAaSysComSicad server, TAaSysComSicad self);
     bool isGone(const SAaSysComCommErrorNotif& notification) const;
     bool isSilentForLong() const;
+    void listen(TAaSysComSicad self); // for undelivered messages, until the next answer
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
@@ -43,5 +44,5 @@ private:
     bool isMissing_ = false, isCounted_ = false;
     u32 calmAnswers_ = 0; // since the last loss
     bool isForeign_ = false;
-    TAaSysComSicad listener_ = 0; // hears of undelivered messages, while the server is silent
+    TAaSysComSicad listener_ = 0;
 };

@@ -46,6 +46,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         return;
     }
     if (!aaMbIsOwnNode(header.sicad)) {
+        server_.listen();
         if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
             header.ch == aaMbChStays)
             newSubscribers_.push_back({header, handled_ + AaSysComGetQueueLength(AaProEuCurrent())});
