@@ -132,9 +132,6 @@ void AaMbServer::checkHandover(void* message)
     else
         print(inf(), "%s: Node 0x%04X synchronized %u/%u (checked subs=%u/%u pubs=%u/%u)", reporter, id,
               u32(received), list.sent, list.tracedSubs, list.tracedSubs, list.tracedPubs, list.tracedPubs);
-    // Its first answer came late or was lost: it may not have heard what was published since that.
-    if (node->indicationCount > 1 && listTimer_ == 0)
-        startListTimer();
     node->syncChecked = true;
     node->syncResult = errors == 0 && list.notSent == 0 && received == list.sent;
     if (node->syncResult)
