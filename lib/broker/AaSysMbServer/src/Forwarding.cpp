@@ -55,16 +55,18 @@ void AaMbServer::publish(const AaMbCommand& command)
         forward(command);
         kept = false;
         break;
-    case EAaSysMbPublMode_KeptPerId:
+    case EAaSysMbPublMode_KeptPerId: {
         // Handed over after a loss: subscribers on its own node may have got the replaced one since.
         newest_[header.msgId] = {node->id, published};
-        if (removePublications(command) && isHandedOver && node->syncChecked) {
+        const Forwarded replaced = removePublications(command);
+        if (!replaced.empty() && isHandedOver && node->syncChecked) {
             SAaSysMbHeader last = header;
             last.rsv &= ~aaMbMarks;
             forwardTo(*node, last, command.data);
         }
-        forward(command);
+        forward(command, replaced); // there, a new subscriber may just be sent the replaced one
         break;
+    }
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
             aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
@@ -131,10 +133,10 @@ void AaMbServer::takeBack(const AaMbCommand& command)
     offer(again, *publisher, found->second.round + 1);
 }
 
-bool AaMbServer::removePublications(const AaMbCommand& newer)
+AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
 {
     const SAaSysMbHeader& header = newer.header;
-    bool isElsewhere = false;
+    Forwarded others;
     u32 otherMode = 0;
     AaMbServerRecord last = {};
     for (AaMbServerNode& node : nodes_)
@@ -143,7 +145,7 @@ bool AaMbServer::removePublications(const AaMbCommand& newer)
             // The publisher's node replaces its own when the forward arrives.
             if (node.id != AaSysComSicadGetNid(header.sicad)) {
                 sendDelete(node.id, record.sicad, record.msgId);
-                isElsewhere = true;
+                others.insert(node.id);
             }
             if (record.mode != header.oper) {
                 last = record;
@@ -152,13 +154,13 @@ bool AaMbServer::removePublications(const AaMbCommand& newer)
             i = remove(node.publications, i);
         }
     if (otherMode == 0)
-        return isElsewhere;
+        return others;
     print(wrn(),
           "%s: ID=0x%04X mode=0x%X publisher=0x%08X was published before in mode=0x%X by 0x%08X (%u deleted)",
           "AaSysMbServerDeleteAllExistingPublications", header.msgId, header.oper, header.sicad, last.mode,
           last.sicad, otherMode);
     note(stats_.lastInvalidPubs, stats_.invalidPubs);
-    return isElsewhere;
+    return others;
 }
 
 bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
@@ -182,7 +184,7 @@ bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
     return true;
 }
 
-AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
+AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const Forwarded& replaced)
 {
     constexpr auto* function = "AaSysMbServerFwdPublicationToProxies";
     const SAaSysMbHeader& header = publication.header;
@@ -194,7 +196,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
-            if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId))
+            if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId) &&
+                !replaced.contains(node.id))
                 continue;
             copy.rsv &= ~aaMbMarks; // the publisher's own local broker answers him
             if (header.agent != aaMbAgentLocal)

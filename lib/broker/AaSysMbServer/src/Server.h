@@ -42,9 +42,9 @@ private:
     void offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round);
 
     using Forwarded = std::set<TAaSysComNid>; // the nodes where it met a subscription
-    Forwarded forward(const AaMbCommand& publication);
+    Forwarded forward(const AaMbCommand& publication, const Forwarded& replaced = {});
     bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
-    bool removePublications(const AaMbCommand& newer);    // true: another node had one
+    Forwarded removePublications(const AaMbCommand& newer); // gives the other nodes that had one
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);

@@ -85,8 +85,8 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
             i = aaMbRemove(publications_, i);
     }
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
-    if (own &&
-        (header.oper == EAaSysMbPublMode_KeptPerId || header.oper == EAaSysMbPublMode_KeptPerPublisher))
+    if (header.oper == EAaSysMbPublMode_KeptPerId ||
+        (own && header.oper == EAaSysMbPublMode_KeptPerPublisher))
         tellNewSubscribers(command);
     // The publisher's node gets every forward, also when the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
