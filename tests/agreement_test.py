@@ -371,11 +371,17 @@ def read(steps):
             for step in steps.split(",")]
 
 
+FORMER_FAULTS = (
+    "publish 2 0, wait 1, cut 2 3, kill 3, start 3, up 3",
+    "publish 2 1, wait 1, halt 2, wait 0.1, kill 3, start 3, up 3, publish 3 1, wait 0.1, resume 2",
+    "set 3 0, wait 1, cut 3 1, wait 0.1, crash 3 0, wait 2, join 3 1, wait 0.5, set 3 0, wait 1",
+)
+
+
 class Agreement(unittest.TestCase):
     def test_nodes_agree_after_a_storm(self):
         storm = Storm()
-        # The first one: a subscriber does not get what only its node and the publisher's can lose.
-        for steps in read("publish 2 0, wait 1, cut 2 3, kill 3, start 3, up 3"), plan(11):
+        for steps in *map(read, FORMER_FAULTS), plan(11):
             storm.go(steps)
             found = storm.end()
             if found:

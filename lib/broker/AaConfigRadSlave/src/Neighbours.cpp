@@ -11,8 +11,13 @@ namespace AaConfig::Rad {
 namespace {
 
 constexpr u64 lookEvery = aaSecond;
+constexpr u64 lossIsKnownIn = 60 * aaSecond; // then the master has announced itself again, or is missed
 
-std::map<TAaSysComSicad, TAaProEuId>& neighbours = *new std::map<TAaSysComSicad, TAaProEuId>;
+struct Neighbour {
+    TAaProEuId owner;
+    u64 reportedAt; // 0: not yet
+};
+std::map<TAaSysComSicad, Neighbour>& neighbours = *new std::map<TAaSysComSicad, Neighbour>;
 u64 lastLook = 0;
 
 // A new slave with the same address may have registered already.
@@ -55,8 +60,15 @@ void keepResetInd(AaMessage& indication)
 {
     if (AaSysComSicadGetNid(indication.sender()) != AaSysComGetOwnNid())
         return;
-    neighbours[indication.sender()] = 0;
+    neighbours[indication.sender()] = {};
     lastLook = 0; // it may have come in the place of a dead one
+}
+
+void reportDeadAgain()
+{
+    for (auto& [address, neighbour] : neighbours)
+        neighbour.reportedAt = 0;
+    lastLook = 0;
 }
 
 u32 watchNeighbours()
@@ -64,12 +76,15 @@ u32 watchNeighbours()
     if (const u64 now = aaNow(); now - lastLook >= lookEvery) {
         lastLook = now;
         for (auto next = neighbours.begin(); next != neighbours.end();) {
-            const auto neighbour = next++;
-            if (isStillSlave(neighbour->first, neighbour->second))
+            const auto known = next++;
+            auto& [address, neighbour] = *known;
+            if (isStillSlave(address, neighbour.owner))
                 continue;
-            neighbour->second = 0;
-            if (sendResetInd(neighbour->first, masterSicad))
-                neighbours.erase(neighbour);
+            neighbour.owner = 0;
+            if (neighbour.reportedAt && now - neighbour.reportedAt >= lossIsKnownIn)
+                neighbours.erase(known);
+            else if (!neighbour.reportedAt && sendResetInd(address, masterSicad))
+                neighbour.reportedAt = now;
         }
     }
     return neighbours.empty() ? AASYSCOM_WAIT_FOREVER : u32(lookEvery / 1000);

@@ -134,6 +134,7 @@ void handleMasterInd(AaMessage& indication)
     if (!AaConfigTagIsSet(aaTagMasterNid))
         AaConfigTagSetU16(aaTagMasterNid, AaSysComSicadGetNid(sender));
     leaveResetIndWithCe();
+    reportDeadAgain();
     for (const Domain& domain : all)
         AaConfigRadSlaveSendDomainRegistration(domain.number, sender);
 }

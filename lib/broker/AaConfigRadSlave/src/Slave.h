@@ -30,6 +30,7 @@ void handleDomainUnRegisterRsp(AaMessage& response);
 void disownPredecessor(TAaSysComSicad master); // before the first registration
 void leaveResetIndWithCe();
 void keepResetInd(AaMessage& indication);
+void reportDeadAgain(); // the master may not have heard of them
 u32 watchNeighbours(); // gives the microseconds until it has to be called again
 
 // Reads.cpp
