@@ -18,11 +18,6 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-TAaSysComSicad collectorOf(TAaSysComNid node)
-{
-    return AaSysComSicadGet(AACONFIG_SVC_REG_CPID, node);
-}
-
 // A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
 // still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy, until
 // something is lost. Touched by the registry's EU alone.
@@ -54,12 +49,20 @@ std::optional<Record> recordOfAnother(const char* function, const AaMessage& mes
     return std::nullopt;
 }
 
+// A process knows best what it offers, a node's collector what all its processes offer, and the master's
+// collector what the others should have heard.
+bool knowsBetter(const Record& copy, TAaSysComNid sender)
+{
+    const TAaSysComNid node = nodeOf(copy);
+    return isOfThisProcess(copy) || (copy.resend && isCollector(mySicad) && node != sender &&
+                                     (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad));
+}
+
 bool isToBeTold(const Record& service, TAaSysComSicad asker)
 {
     const bool isOwn = isOfThisProcess(service);
     if (service.scope == EAaConfigSvcScope_GLOBAL)
-        return isOwn || mySicad == masterSvcRegSicad ||
-               (isCollector(mySicad) && asker == collectorOf(nodeOf(service)));
+        return isOwn || mySicad == masterSvcRegSicad || (isCollector(mySicad) && asker == masterSvcRegSicad);
     return service.scope == EAaConfigSvcScope_CE && nodeOf(service) == AaSysComSicadGetNid(asker) &&
            (isOwn || isCollector(mySicad));
 }
@@ -122,9 +125,7 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    // A process knows best what it offers, and a node's collector what all its processes offer.
-    if (isOfThisProcess(*record) || (record->resend && isCollector(mySicad) && !isToldByOwnProcess(message) &&
-                                     aaSysComIsOwnNode(nodeOf(*record)))) {
+    if (knowsBetter(*record, AaSysComSicadGetNid(message.sender()))) {
         claims.push_back(*record);
         return;
     }
@@ -160,8 +161,9 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     withdrawn.insert(keyOf(*record));
     bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
     visitService(keyOf(*record), [&](const Record& known) {
-        isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender()) &&
-                   !isOfThisProcess(known);
+        const bool isSame = record->sicad ? known.sicad == record->sicad
+                                          : nodeOf(known) == AaSysComSicadGetNid(message.sender());
+        isMeant |= known.eeId == record->eeId && isSame && !isOfThisProcess(known);
     });
     if (isMeant)
         unRegisterService(*record, Origin::Message);
@@ -181,7 +183,6 @@ static bool correct(Record claim)
             publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, known);
     });
     if (!isOffered) {
-        claim.sicad = 0;
         claim.resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, claim);
     }
@@ -208,20 +209,9 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         return;
     if (isCollector(asker))
         askCollector(asker);
-    const bool isMasters = asker == masterSvcRegSicad; // it comes again after each loss
-    if (isMasters)
-        withdrawn.clear();
     resendSvcRegPublicMsgs(asker);
-    if (!isMasters || !isCollector(mySicad))
-        return;
-    // What this node knows of others is shown to their collectors.
-    std::set<TAaSysComSicad> owners;
-    forEachService([&](const Record& service) {
-        if (!aaSysComIsOwnNode(nodeOf(service)))
-            owners.insert(collectorOf(nodeOf(service)));
-    });
-    for (const TAaSysComSicad owner : owners)
-        resendSvcRegPublicMsgs(owner);
+    if (asker == masterSvcRegSicad) // whose request comes again after each loss
+        withdrawn.clear();
 }
 
 // As much as it reads: all services to all applications that start at once may be more than the pool has room

@@ -7,9 +7,9 @@
 // (Exchange.cpp).
 //
 // After a loss, the broker repeats the kept request to the processes of the node concerned, so they exchange
-// all services with the master's registry again. A service that another node knows is also shown to the
-// process that offers it, or to the collector of its node. Those correct what is outdated on all nodes.
-// What an ended process offered is withdrawn by its node's collector.
+// all services with the master's registry again. An outdated one is corrected on all nodes: by the process
+// that offered it, by the registry of that node's CE, or by the master's, which misses no withdrawal. The
+// registry of a node's CE also withdraws what ended processes offered.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
