@@ -55,18 +55,10 @@ void AaMbServer::publish(const AaMbCommand& command)
         forward(command);
         kept = false;
         break;
-    case EAaSysMbPublMode_KeptPerId: {
-        // Handed over after a loss: subscribers on its own node may have got the replaced one since.
+    case EAaSysMbPublMode_KeptPerId:
         newest_[header.msgId] = {node->id, published};
-        const Forwarded replaced = removePublications(command);
-        if (!replaced.empty() && isHandedOver && node->syncChecked) {
-            SAaSysMbHeader last = header;
-            last.rsv &= ~aaMbMarks;
-            forwardTo(*node, last, command.data);
-        }
-        forward(command, replaced); // there, a new subscriber may just be sent the replaced one
+        forward(command, removePublications(command));
         break;
-    }
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
             aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
@@ -196,6 +188,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
+            // Where another one was kept, a new subscriber may just be sent that.
             if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId) &&
                 !replaced.contains(node.id))
                 continue;
@@ -208,7 +201,10 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
                   function, header.msgId, header.oper, AaSysComMsgGetSender(publication.message),
                   header.sicad);
             trace(node, header, true);
-            continue;
+            // After a loss, subscribers here may have got the replaced one since.
+            if (replaced.empty() || !node.syncChecked)
+                continue;
+            copy.rsv &= ~aaMbMarks;
         }
         const auto send = [&] { return forwardTo(node, copy, publication.data); };
         // A node that is off takes nothing.

@@ -139,7 +139,7 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     EXPECT_EQ("08A1:7203 0 answer", next());
     // A newer publication of one id replaces the one of the other node.
     ASSERT_EQ(0u, publish(0x7201, me.address(), "newer", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A0:7201 0 |7201=newer", nextSorted(2));
+    EXPECT_EQ("08A0:7201 0 |08A1:7201 1 newer|7201=newer", nextSorted(3));
     // The stored one goes straight to a late subscriber on the other node.
     subscribeFar(0x7201, 0);
     EXPECT_EQ("08A2:7201 0 |7201=newer", nextSorted(2));
@@ -194,7 +194,7 @@ TEST_F(ServerTest, TheNewestStaysInWhateverOrderTheNodesHandItOver)
     handOver(aaMbClock() - 500, "again");
     EXPECT_EQ("7241=again", next());
     ASSERT_EQ(0u, publish(0x7241, me.address(), "last", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A0:7241 0 |7241=last", nextSorted(2));
+    EXPECT_EQ("08A0:7241 0 |08A1:7241 1 last|7241=last", nextSorted(3));
     ASSERT_EQ(0u, AaSysMbUnpublish(0x7241, me.address(), EAaSysMbZone_Global));
     passOn(me);
     handOver(aaMbClock() - 500, "older");
