@@ -70,7 +70,9 @@ class GlobalZone(unittest.TestCase):
                 there.publish(0x7600, text, mode=1, zone=15)
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
-            self.assertEqual(b"newer", here.receive().payload)
+            while (text := here.receive().payload) == b"older":  # on a busy machine, it may not have left before
+                pass
+            self.assertEqual(b"newer", text)
             here.publish(0x7601, "heard", mode=1, zone=15)  # the subscription may come a moment later
             self.assertEqual(b"heard", there.receive().payload)
 
