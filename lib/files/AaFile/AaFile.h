@@ -1,5 +1,5 @@
-/* Files on volumes: "/ram/x" names a file wherever the volume "/ram/" really lies. A path without a leading
-   slash lies on "/ram/", or on the volume that R&D parameter 0x10055 tells. */
+/* Files on volumes. "/ram/x" names a file, wherever the volume "/ram/" is on this machine. A path without a
+   slash at the beginning is on "/ram/", or on the volume that R&D parameter 0x10055 selects. */
 #ifndef AA_FILE_H
 #define AA_FILE_H
 
@@ -58,28 +58,29 @@ typedef struct SAaFileStat {
 } SAaFileStat;
 
 typedef struct SAaFileDirNode {
-    char* name; /* last component, inside path */
-    char* path; /* volume path; a directory's ends with "/" */
+    char* name; /* last component, part of path */
+    char* path; /* volume path; a directory ends with "/" */
     SAaFileStat stat;
     struct SAaFileDirNode* next;
 } SAaFileDirNode;
 
-/* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells
-   why, or 0 when the path or mode was refused. "/safe/" stores its files encrypted, with the board's keys in
-   /etc/keys.d: they are read or written from start to end, with "r" or "w", and their size is that of what is
-   stored. */
+/* Streams. Modes are those of fopen ("r", "w+b", ...). Opening returns NULL on failure. With AaFileOpenErrno,
+   *error is then the errno, or 0 if the path or mode is invalid. "/safe/" encrypts its files with the board's
+   keys in /etc/keys.d. Such a file can only be read or written from start to end, with "r" or "w", and its
+   size is that of the encrypted file. */
 AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
 AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
-/* One such stream per file on the whole node: while it is open, the next caller gets NULL and *isLocked 1.
-   Other calls ignore the lock. When its holder dies it stays, until AaFileForceUnlock. */
+/* A file can be open this way only once on the whole node. Until it is closed, all other calls return NULL
+   and set *isLocked to 1. The calls above ignore the lock. If the process dies, the lock stays until
+   AaFileForceUnlock. */
 AA_API SAaFileStream* AaFileOpenWithLock(const char* path, const char* mode, int* isLocked);
 AA_API int AaFileForceUnlock(const char* path);
-/* 0, or -1 when anything written may be lost. The stream is gone either way. */
+/* Returns 0, or -1 if written data may be lost. Releases the stream in both cases. */
 AA_API int AaFileClose(SAaFileStream* stream);
 AA_API size_t AaFileRead(void* buffer, size_t size, size_t count, SAaFileStream* stream);
 AA_API size_t AaFileWrite(const void* buffer, size_t size, size_t count, SAaFileStream* stream);
-/* One line with its line feed, or as much of it as fits; NULL at the end of the file, also when the last line
-   has no line feed: the buffer then holds it. */
+/* Reads one line with its line feed, or as much of it as fits. Returns NULL at the end of the file. If the
+   last line has no line feed, the call also returns NULL, and the buffer contains that line. */
 AA_API char* AaFileReadLine(char* buffer, size_t size, SAaFileStream* stream);
 #define AAFILE_SEEK_CUR 0
 #define AAFILE_SEEK_END 1
@@ -93,39 +94,39 @@ AA_API i64 AaFileGetSizeOf(const char* path);
 AA_API int AaFileFlushAll(void);
 AA_API int AaFileSyncAll(void);
 
-/* The native path, to be released with AaMemUnRef; NULL for an unknown or unmounted volume. */
+/* Returns the native path; release it with AaMemUnRef. Returns NULL for an unknown or unmounted volume. */
 AA_API char* AaFileGetAbsPath(const char* path);
 AA_API bool AaFileIsValidPathNotation(const char* path);
 AA_API void AaFilePrintCallstack(u32 severity, u32 featureId, const char* functionName);
 
-/* Directories and names. A listing is an array of count entries, released with AaFileFreeListDirArray; each
-   directory's contents stand before the directory. The plain form leaves out links and whatever has no
+/* Directories and names. A listing is an array of count entries; release it with AaFileFreeListDirArray. The
+   contents of a directory come before the directory. AaFileListDir leaves out links, and entries without a
    portable volume path. */
 AA_API EAaFileRet AaFileListDir(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API void AaFileFreeListDirArray(SAaFileDirNode*** array);
-AA_API EAaFileRet AaFileCreateDir(const char* path); /* its parent has to exist */
-AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with all that is in it */
+AA_API EAaFileRet AaFileCreateDir(const char* path); /* its parent must exist */
+AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with its contents */
 AA_API bool AaFileDirExists(const char* path);       /* follows links */
-AA_API bool AaFileExists(const char* path);          /* anything but a directory, a dangling link too */
-AA_API EAaFileRet AaFileRemove(const char* path);    /* a missing file: EAaFileRet_Error */
+AA_API bool AaFileExists(const char* path);          /* false for a directory, true for a dangling link */
+AA_API EAaFileRet AaFileRemove(const char* path);    /* EAaFileRet_Error if it does not exist */
 AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
 AA_API int AaFileCreateSymbLink(const char* target, const char* link);
 AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);
 AA_API bool AaFileIsSymbLink(const char* path);
-/* The native path that the link holds. 0, or -1, also when it does not fit. */
+/* Copies the native path that the link contains. Returns 0, or -1, also if the path does not fit. */
 AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
 
-/* Disk space that a file occupies in bytes, or -1. */
+/* The disk space of a file in bytes, or -1. */
 AA_API i64 AaFileGetUsedDiskSize(SAaFileStream* stream);
 AA_API i64 AaFileGetUsedDiskSizeOf(const char* path);
-/* 1 when the directory is a mount point, 0 when it is not, 2 when that can't be told. */
+/* Returns 1 if the directory is a mount point, 0 if not, and 2 if this is unknown. */
 AA_API u32 AaFileIsFsMounted(const char* path);
 
 /* In the CE: the native path of "/raml/rflogs/" while the RAM disk is mounted. */
 AA_API char rflogsPath[256];
 
-/* Start and stop, called by the start-up service only. */
+/* Only the start-up service calls these. */
 AA_API int AaFileCeStartup(void);
 AA_API int AaFileEeStartup(void);
 AA_API int AaFileEeShutdown(void);

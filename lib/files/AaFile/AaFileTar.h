@@ -1,12 +1,12 @@
-/* Tar archives of files on volumes, made and unpacked by the system's tar program. Each call waits for it and
-   returns 0, or -1; what a failed run has written stays. */
+/* Tar archives of files on volumes. The system's tar program makes and unpacks them. Each call waits until it
+   has ended and returns 0, or -1; the files of a failed run are not removed. */
 #ifndef AA_FILE_TAR_H
 #define AA_FILE_TAR_H
 
 #include "AaBase.h"
 
-/* Items are files or directories. Those below the base folder, which may be NULL, are stored relative to it,
-   the others under their native paths. */
+/* Items are files or directories. The archive stores items below the base folder relative to it, and others
+   with their native paths. The base folder may be NULL. */
 AA_API i32 AaFileTarItemArray(const char* archivePath, const char* const* itemPaths, u32 itemCount,
                               const char* basePath);
 AA_API i32 AaFileTarGzipItemArray(const char* archivePath, const char* const* itemPaths, u32 itemCount,
@@ -14,10 +14,12 @@ AA_API i32 AaFileTarGzipItemArray(const char* archivePath, const char* const* it
 AA_API i32 AaFileTarItem(const char* archivePath, const char* itemPath, const char* basePath);
 AA_API i32 AaFileTarGzipItem(const char* archivePath, const char* itemPath, const char* basePath);
 
-/* Into an existing directory; NULL is the native root directory. */
+/* Unpack into an existing directory, or into the native root directory for NULL. A directory that contains
+   links needs GNU tar. If a member would leave the directory through a link that came with an archive,
+   nothing is unpacked. */
 AA_API i32 AaFileTarExtract(const char* archivePath, const char* destinationPath);
 AA_API i32 AaFileTarGzipExtract(const char* archivePath, const char* destinationPath);
-/* The archive occupies the file from the offset to its end. */
+/* The same for an archive that begins at the offset and ends with the file. */
 AA_API i32 AaFileTarExtractOffset(const char* filePath, const char* destinationPath, u32 offset);
 AA_API i32 AaFileTarGzipExtractOffset(const char* filePath, const char* destinationPath, u32 offset);
 

@@ -1,5 +1,5 @@
-/* xz files on volumes, read or written as a stream. Mode "r" or "w" only, with or without "b". One thread at
-   a time uses a stream. */
+/* Reads and writes xz files on volumes. The mode is "r" or "w", with or without "b". Only one thread at a
+   time may use a stream. */
 #ifndef AA_FILE_XZ_H
 #define AA_FILE_XZ_H
 
@@ -7,25 +7,25 @@
 
 typedef struct SAaFileXzStream TAaXzFile;
 
-/* NULL on failure. The plain form has a 16 KiB buffer and preset 6; presets are 0 to 9. */
+/* Return NULL on failure. AaFileXzOpen uses a buffer of 16 KiB and preset 6; presets are 0 to 9. */
 AA_API TAaXzFile* AaFileXzOpen(const char* path, const char* mode);
 AA_API TAaXzFile* AaFileXzOpenExt(const char* path, const char* mode, u32 bufferSize, u32 preset);
-/* The bytes delivered; 0 at the end of the data or on failure. */
+/* Returns the number of bytes read, and 0 at the end of the data or on failure. */
 AA_API u32 AaFileXzRead(void* buffer, u32 length, TAaXzFile* stream);
-/* The length; 0 on failure. */
+/* Returns length, or 0 on failure. */
 AA_API u32 AaFileXzWrite(const void* buffer, u32 length, TAaXzFile* stream);
-/* 0, or -1 when anything written may be lost. The stream is gone either way. */
+/* Returns 0, or -1 if written data may be lost. Releases the stream in both cases. */
 AA_API i32 AaFileXzClose(TAaXzFile* stream);
 
-/* Whole files. 0, or -1; a destination that was begun is then removed. */
+/* Whole files. Return 0, or -1 and then remove a partial destination. */
 AA_API i32 AaFileXzCompress(const char* source, const char* destination);
 AA_API i32 AaFileXzCompressExt(const char* source, const char* destination, u32 bufferSize, u32 preset);
 AA_API i32 AaFileXzDecompress(const char* source, const char* destination);
 AA_API i32 AaFileXzDecompressExt(const char* source, const char* destination, u32 bufferSize);
-/* 1 when the file begins as an xz file does; else 0. */
+/* Returns 1 if the file begins with an xz header; otherwise 0. */
 AA_API u32 AaFileIsXz(const char* path);
-/* Compresses each file F below the directory into "F.xz", unless F is compressed or "F.xz" exists. With
-   removeSources 1, F is removed afterwards. 0, or -1 when any file failed. */
+/* Compresses each file F below the directory into "F.xz", unless F is already compressed or "F.xz" exists. If
+   removeSources is 1, F is then removed. Returns 0, or -1 if any file failed. */
 AA_API i32 AaFileCompressListedFiles(const char* directory, u32 removeSources);
 
 #endif

@@ -1,12 +1,13 @@
-/* Files to and from FTP servers: open a session, put and get, close it. A process has up to 100 sessions.
-   Each is used by one thread at a time, which every call blocks until it is done.
+/* Transfers files to and from FTP servers: open a session, put and get files, close it. A process can have
+   100 sessions. Only one thread at a time may use a session, and every call blocks until it is done.
 
-   The server is an IPv4 or IPv6 address, not a name. Local files are volume paths; in the server's paths
-   "%20" is an escape, as in a URL. A get fails while another transfer writes to its local file. A session
-   that is opened for another node lives in that node's proxy and moves that node's files; the proxy runs
-   while the tag "qox.service.aafile.ftp.client.proxy.enable" of its daemon is not 0. A proxy with 100
-   sessions closes, for one more, the one that has been silent the longest, if that is ten minutes or more
-   (five time-outs).
+   The server is an IPv4 or IPv6 address, not a name. Local files are volume paths. In the server's paths,
+   "%20" is an escape, as in a URL. A get fails while another transfer writes to its local file.
+
+   A session can also be opened on another node. It then transfers that node's files, through the proxy in
+   that node's daemon. The proxy runs while the daemon's tag "qox.service.aafile.ftp.client.proxy.enable" is
+   not 0. If it already has 100 sessions, a new one replaces the session that has been silent longest,
+   provided that was at least ten minutes (five time-outs).
 
    Tags: "qox.service.aafile.ftpclient.server.port" (21) and "qox.service.aafile.ftpclient.timeout" (120
    seconds for a whole transfer). */
@@ -16,7 +17,7 @@
 #include "AaSysComTypes.h"
 
 #define AAFILE_FTP_CLIENT_PROXY_CPID 0x64A
-/* The request that opens a session in a proxy. It carries the password: keep it out of traces. */
+/* The request that opens a session in a proxy. Traces must not contain it, because it holds the password. */
 #define AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ 0x134D
 
 typedef enum EAaFileFtpClientRet {
@@ -41,7 +42,7 @@ typedef enum EAaFileFtpClientRet {
     EAaFileFtpClientRet_InvalidPointer = -18,
     EAaFileFtpClientRet_InvalidTransferMode = -19,
     EAaFileFtpClientRet_InvalidNodeId = -20,
-    EAaFileFtpClientRet_UnsupportedOption = -22, /* of a remote session */
+    EAaFileFtpClientRet_UnsupportedOption = -22, /* in a remote session */
     EAaFileFtpClientRet_UndefinedError = -99
 } EAaFileFtpClientRet;
 
@@ -65,8 +66,8 @@ typedef struct SAaFileFtpClientOptValues {
     char sourceIP[48]; /* the local address of control and data connections */
 } SAaFileFtpClientOptValues;
 
-/* Opening logs in and lists the start directory once. Port 0 is the tag's. The password may be NULL, except
-   for another node. */
+/* Opening logs in and lists the start directory once. For port 0, the port is that of the tag. The password
+   may be NULL, except for a session on another node. */
 AA_API EAaFileFtpClientRet AaFileFtpClientOpen(u32* sessionId, const char* server, const char* user,
                                                const char* password, u32 transferMode);
 AA_API EAaFileFtpClientRet AaFileFtpClientOpenWithPort(u32* sessionId, const char* server, u32 port,
@@ -75,26 +76,26 @@ AA_API EAaFileFtpClientRet AaFileFtpClientOpenWithPort(u32* sessionId, const cha
 AA_API EAaFileFtpClientRet AaFileFtpRemoteClientOpenWithPort(u32* sessionId, const char* server, u32 port,
                                                              const char* user, const char* password,
                                                              u32 transferMode, TAaSysComNid nodeId);
-/* The session is gone afterwards, whatever the result. */
+/* Ends the session, even if it returns an error. */
 AA_API EAaFileFtpClientRet AaFileFtpClientClose(u32 sessionId);
 
-/* Begins with "/", and is put before later server paths that don't. The server is not asked. */
+/* Sets the directory for later server paths that don't begin with "/". It must begin with "/" itself. The
+   server is not contacted. */
 AA_API EAaFileFtpClientRet AaFileFtpClientSetCurrentDirectory(u32 sessionId, const char* directory);
 AA_API EAaFileFtpClientRet AaFileFtpClientSetOpts(u32 sessionId, u32 option,
                                                   const SAaFileFtpClientOptValues* optValues);
 
-/* After CurlPerformError the session stays usable, and what a get has written stays. attributes has no
- * effect. */
+/* After CurlPerformError, the session stays usable, and a partial download stays. attributes is ignored. */
 AA_API EAaFileFtpClientRet AaFileFtpClientPut(u32 sessionId, const char* srcFilePath, const char* dstFilePath,
                                               u32 transferType);
 AA_API EAaFileFtpClientRet AaFileFtpClientGet(u32 sessionId, const char* srcFilePath, const char* dstFilePath,
                                               u32 failIfExists, u32 attributes, u32 transferType);
 
-/* The CURLcode of the session's last failed transfer, or 0. */
+/* Sets *lastError to the CURLcode of the session's last failed transfer, or to 0. */
 AA_API EAaFileFtpClientRet AaFileFtpClientGetLastFtpError(u32 sessionId, i32* lastError);
 AA_API EAaFileFtpClientRet AaFileFtpClientGetSessionType(u32 sessionId, u32* sessionType);
 
-/* The start-up service has made these calls; a second initialisation changes nothing. */
+/* The start-up service calls these. Another call changes nothing. */
 AA_API u32 AaFileFtpClientInit(void);
 AA_API u32 AaFileFtpClientEeInit(void);
 AA_API u32 AaFileFtpClientProxyCeInit(void);

@@ -1,8 +1,8 @@
-/* Files between nodes over SysCom. Every node's daemon serves its own volumes; the calls below may be made by
-   any thread of any process and block it until they are done. Paths are volume paths of at most 239
-   characters, and remoteNode may be the own node.
+/* Transfers files between nodes over SysCom. The daemon of every node serves the node's volumes. Any thread
+   of any process may call these functions; each call blocks until it is done. Paths are volume paths of at
+   most 239 characters. remoteNode may be the own node.
 
-   A transfer writes "NAME.part" and renames it at its end. It never replaces a file that exists. If a process
+   A transfer writes "NAME.part" and renames it at its end. It never replaces an existing file. If a process
    is killed during an upload, the remote node refuses the file's name for up to half a minute
    (EAaFileSicFtpRet_FileNotWritable). */
 #ifndef AA_FILE_SIC_FTP_H
@@ -34,13 +34,13 @@ typedef enum EAaFileSicFtpRet {
     EAaFileSicFtpRet_AddressFailure = -18,
     EAaFileSicFtpRet_MessageFailure = -19,
     EAaFileSicFtpRet_NoTransferInProgress = -20,
-    EAaFileSicFtpRet_OutOfRange = -21, /* also a size of 4 GiB or more */
+    EAaFileSicFtpRet_OutOfRange = -21, /* also for files of 4 GiB or more */
     EAaFileSicFtpRet_UndefinedError = -22,
     EAaFileSicFtpRet_NotPortable = -23,
     EAaFileSicFtpRet_InvalidParameter = -24
 } EAaFileSicFtpRet;
 
-/* What AaFileSicFtpExists has found. */
+/* The results of AaFileSicFtpExists. */
 typedef enum EAaFileSicFtpItemType {
     EAaFileSicFtpItemType_Undefined = 0,
     EAaFileSicFtpItemType_File = 1,
@@ -49,11 +49,11 @@ typedef enum EAaFileSicFtpItemType {
 
 typedef struct SAaFileSicFtpListResult {
     u32 count;
-    char* list; /* every entry followed by "\n"; set on success only, and released with AaMemUnRef */
+    char* list; /* each entry ends with "\n"; only set on success; release it with AaMemUnRef */
 } SAaFileSicFtpListResult;
 
-/* From this node to the remote one, and back. The Xz forms compress on the way into the local file; the plain
-   one of them has a buffer of 16 KiB and preset 0. */
+/* Put copies a file to the remote node, Get copies one from there. The Xz functions compress the local file;
+   AaFileSicFtpGetXz uses a buffer of 16 KiB and preset 0. */
 AA_API EAaFileSicFtpRet AaFileSicFtpPut(TAaSysComNid remoteNode, const char* srcFilePath,
                                         const char* destFilePath);
 AA_API EAaFileSicFtpRet AaFileSicFtpGet(TAaSysComNid remoteNode, const char* srcFilePath,
@@ -63,7 +63,7 @@ AA_API EAaFileSicFtpRet AaFileSicFtpGetXz(TAaSysComNid remoteNode, const char* s
 AA_API EAaFileSicFtpRet AaFileSicFtpGetXzExt(TAaSysComNid remoteNode, const char* srcFilePath,
                                              const char* destFilePath, u32 bufferSize, u32 xzPreset);
 
-/* All paths of these lie on the remote node. */
+/* All paths of these calls are on the remote node. */
 AA_API EAaFileSicFtpRet AaFileSicFtpGetSize(TAaSysComNid remoteNode, const char* path, u32* size);
 AA_API EAaFileSicFtpRet AaFileSicFtpExists(TAaSysComNid remoteNode, const char* path, u32* type);
 AA_API EAaFileSicFtpRet AaFileSicFtpRemove(TAaSysComNid remoteNode, const char* destFilePath);
@@ -73,7 +73,7 @@ AA_API EAaFileSicFtpRet AaFileSicFtpCopy(TAaSysComNid remoteNode, const char* sr
                                          const char* destFilePath);
 AA_API EAaFileSicFtpRet AaFileSicFtpCopyDir(TAaSysComNid remoteNode, const char* srcDirPath,
                                             const char* destDirPath);
-/* The flat listing gives names, the recursive one volume paths. */
+/* AaFileSicFtpList returns names, AaFileSicFtpListRecursive volume paths. */
 AA_API EAaFileSicFtpRet AaFileSicFtpList(TAaSysComNid remoteNode, const char* path,
                                          SAaFileSicFtpListResult* result);
 AA_API EAaFileSicFtpRet AaFileSicFtpListRecursive(TAaSysComNid remoteNode, const char* path,
@@ -81,14 +81,14 @@ AA_API EAaFileSicFtpRet AaFileSicFtpListRecursive(TAaSysComNid remoteNode, const
 
 AA_API void AaFileSicFtpPrintCallstack(u32 severity, u32 featureId, const char* functionName);
 
-/* Settings of this process: bytes, and microseconds. */
+/* Settings of this process, in bytes and microseconds. */
 AA_API u32 aaFileSicFtpMaxChunkSize;
 AA_API u32 aaFileSicFtpMaxBlockSize;
 AA_API u32 aaFileSicFtpClientTimeout;
 AA_API u32 aaFileSicFtpCopyTimeout;
 AA_API u32 aaFileSicFtpCopyDirTimeout;
 
-/* Called by the start-up service and the shell only. */
+/* Only the start-up service and the shell call these. */
 AA_API i32 AaFileSicFtpInit(void);
 AA_API i32 AaFileShellSicFtpCommand(i32 argc, char** argv);
 

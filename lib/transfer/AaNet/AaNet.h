@@ -1,8 +1,9 @@
 /* User accounts of the node: temporary FTP accounts, the passwords of the built-in accounts "rcfo0gca" and
-   "serviceuser", ssh keys and the settings of sshd.
+   "serviceuser", ssh keys, and the settings of sshd.
 
-   Any thread of any process may call. A call checks its arguments, asks the daemon's account service and
-   waits for its answer, at most 30 s. A user name has 4 to 32 characters. */
+   Any thread of any process may call these functions. A call checks its arguments, sends a request to the
+   account service of the daemon and waits for its answer, for at most 30 s. A user name has 4 to 32
+   characters. */
 #ifndef AA_NET_H
 #define AA_NET_H
 
@@ -12,12 +13,12 @@ typedef enum EAaNetStatus {
     EAaNetStatus_Ok = 0,
     EAaNetStatus_InvalidParameter = 1,
     EAaNetStatus_Error = 8,
-    EAaNetStatus_InvalidUser = 9,       /* unknown, there already, or not allowed for this call */
-    EAaNetStatus_PasswordMismatch = 13, /* or refused without an explanation */
+    EAaNetStatus_InvalidUser = 9,       /* unknown, already exists, or not allowed for this call */
+    EAaNetStatus_PasswordMismatch = 13, /* or the new password was refused without an explanation */
     EAaNetStatus_PasswordRejected = 14
 } EAaNetStatus;
 
-/* The same meanings, as the newer calls tell them. */
+/* The newer calls return these values. They have the same meanings. */
 typedef enum EAaNetRet {
     EAaNetRet_Ok = 0,
     EAaNetRet_InvalidParameter = 1,
@@ -30,18 +31,18 @@ typedef enum EAaNetRet {
 /* Settings of vsftpd for one account. */
 #define AANET_FTP_OPTION_UNSET 0xFFFFFFFFu
 typedef struct SAaNetFTPVsftpdOptions {
-    u32 connectFromPort20; /* 1 switches it on */
+    u32 connectFromPort20; /* 1: on */
     u32 ftpDataPort;
     u32 localMaxRate;
     u32 transChunkSize;
     u32 pasvMinPort;
     u32 pasvMaxPort;
 } SAaNetFTPVsftpdOptions;
-AA_API u32 AaNetFTPVsftpdOptionsInit(SAaNetFTPVsftpdOptions* options); /* to options that set nothing */
+AA_API u32 AaNetFTPVsftpdOptionsInit(SAaNetFTPVsftpdOptions* options); /* to values that set no option */
 
-/* An FTP account is locked into its working directory, a native path of at most 388 characters without ":".
-   It may only read, except in "/raml". Its name consists of letters and digits, its password of 1 to 128
-   characters; "anonymous" needs none. */
+/* An FTP account can access only its working directory, a native path of at most 388 characters without ":".
+   It may only read there, except in "/raml". Its name consists of letters and digits. Its password has 1 to
+   128 characters; "anonymous" needs none. */
 AA_API EAaNetStatus AaNetFTPConfigureAddUser(const char* username, const char* password,
                                              const char* workingDirectory);
 AA_API EAaNetStatus AaNetFTPConfigureAddUserInRaml(const char* username, const char* password);
@@ -50,9 +51,9 @@ AA_API EAaNetRet AaNetFTPConfigureAddUserExt(const char* username, const char* p
                                              const SAaNetFTPVsftpdOptions* options);
 AA_API EAaNetRet AaNetFTPConfigureAddUserInRamlExt(const char* username, const char* password,
                                                    const SAaNetFTPVsftpdOptions* options);
-AA_API EAaNetStatus AaNetFTPConfigureDeleteUser(const char* username); /* only one that was added so */
+AA_API EAaNetStatus AaNetFTPConfigureDeleteUser(const char* username); /* only accounts of these calls */
 
-/* On this platform these two change nothing and answer 0, whatever they are given. */
+/* On this platform, these two calls do nothing and return 0. */
 #ifdef __cplusplus
 AA_API EAaNetStatus AaNetSftpAddUser(...);
 AA_API EAaNetStatus AaNetSftpDeleteUser(...);
@@ -61,41 +62,41 @@ AA_API EAaNetStatus AaNetSftpAddUser();
 AA_API EAaNetStatus AaNetSftpDeleteUser();
 #endif
 
-/* The built-in accounts. A new password has 8 to 128 characters; an old one that is NULL or empty is not
-   compared. After a refusal *msgError may hold its explanation, to be released with AaMemUnRef. */
+/* The built-in accounts. A new password has 8 to 128 characters. The old one is not checked if it is NULL or
+   empty. If the new password is refused, *msgError may contain an explanation; release it with AaMemUnRef. */
 AA_API EAaNetStatus AaNetUserChangePassword(const char* username, const char* oldPassword,
                                             const char* newPassword);
 AA_API EAaNetStatus AaNetUserChangePasswordVerbose(const char* username, const char* oldPassword,
                                                    const char* newPassword, char** msgError);
 AA_API EAaNetRet AaNetUserResetPassword(const char* username);
 AA_API EAaNetRet AaNetUserCheckDefaultPassword(const char* username, u32* isPasswordDefault);
-/* How many earlier passwords may not be used again, at most 400. */
+/* Sets how many earlier passwords can't be used again, at most 400. */
 AA_API EAaNetStatus AaNetUserChangePasswordHistory(u32 historyLen);
 #define AANET_PASSWORD_HASH_SIZE 128
-AA_API EAaNetRet AaNetUserGetPasswordHash(const char* username, char* hash); /* of "serviceuser" only */
+AA_API EAaNetRet AaNetUserGetPasswordHash(const char* username, char* hash); /* only for "serviceuser" */
 
 typedef struct SAaNetSshKey {
-    const char* key;         /* the line of the public key */
-    const char* description; /* empty, or a comment that begins with '#' */
+    const char* key;         /* the public key, one line */
+    const char* description; /* empty, or a comment; each line begins with '#' */
 } SAaNetSshKey;
-/* Replaces all keys of the user (NULL: "rcfo0gca"); none removes them. */
+/* Replaces all keys of the user; NULL means "rcfo0gca". Without new keys, it only removes the old ones. */
 AA_API EAaNetStatus AaNetUserStoreSshKeys(const char* username, u32 numberOfKeys, const SAaNetSshKey* keys);
-AA_API EAaNetRet AaNetUserResetSshKeys(const char* username); /* of a built-in account, to the board's own */
+AA_API EAaNetRet AaNetUserResetSshKeys(const char* username); /* built-in accounts: to the board's keys */
 
 AA_API EAaNetStatus AaNetSshConfigureClientAliveTime(u32 clientAliveTime); /* minutes */
 AA_API EAaNetStatus AaNetSshConfigureDelayTime(u32 sshSessionDelayTime);   /* seconds, after a failed login */
 #define AANET_MAX_SSH_BANNER_TEXT_LENGTH 1025                              /* with the NUL */
 AA_API EAaNetStatus AaNetSshSetBanner(const char* text);
-AA_API EAaNetRet AaNetRestrictedRootAccessEnable(void); /* sshd refuses root */
+AA_API EAaNetRet AaNetRestrictedRootAccessEnable(void); /* sshd then refuses root */
 AA_API EAaNetRet AaNetRestrictedRootAccessDisable(void);
-AA_API EAaNetRet AaNetShellSetTimeout(u32 timeoutSeconds); /* of an idle login shell, at most 86400 */
+AA_API EAaNetRet AaNetShellSetTimeout(u32 timeoutSeconds); /* for idle login shells, at most 86400 */
 
 struct group;
-/* The group of the node's processes and of FTP accounts: that of the tag "qox.service.aanet.group", else
-   "root". NULL when there is none. */
+/* Returns the group of the node's processes and of FTP accounts. The tag "qox.service.aanet.group" names it;
+   otherwise, it is "root". Returns NULL if the group does not exist. */
 AA_API const struct group* AaNetGetGroupId(void);
 
-/* Called by the start-up service only. */
+/* Only the start-up service calls this. */
 AA_API u32 AaNetServiceCeInit(void);
 
 #endif

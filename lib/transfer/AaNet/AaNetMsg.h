@@ -1,5 +1,5 @@
-/* The requests of the account service, which serves its own node only. Numbers are in host order, texts are
-   padded with NULs. A request that is too short is answered with a failure. */
+/* The messages of the account service, which serves only its own node. Numbers are in host order, and texts
+   are padded with NULs. The answer to a request that is too short is a failure. */
 #ifndef AA_NET_MSG_H
 #define AA_NET_MSG_H
 
@@ -35,8 +35,9 @@
 #define AANET_USERNAME_SIZE 33
 #define AANET_PASSWORD_SIZE 129
 
-/* The response to every request that has none of its own below: an EAaNetStatus, for restricted root access
-   an EAaNetRet. The requests for the two times, the history and root access are one u32 as well. */
+/* The response to all requests without a special one below. status is an EAaNetStatus, for restricted root
+   access an EAaNetRet. The requests for the two times, the password history and root access also consist of
+   one u32. */
 typedef struct SAaNetStatusRespMsg {
     u32 status;
 } SAaNetStatusRespMsg;
@@ -47,7 +48,7 @@ typedef struct SAaNetFtpCfgAddUserReqMsg {
     char working_directory[400];
     u32 writeAccess;
     u32 sftpuser;
-    u32 extendedOptions; /* 1: options counts */
+    u32 extendedOptions; /* 1: options is valid */
     SAaNetFTPVsftpdOptions options;
 } SAaNetFtpCfgAddUserReqMsg;
 
@@ -59,7 +60,7 @@ typedef struct SAaNetFtpCfgDeleteUserReqMsg {
 enum { EAaNetPasswdType_Change = 0, EAaNetPasswdType_Reset = 1 };
 typedef struct SAaNetUserChangePasswdReqMsg {
     u32 type;
-    u32 verbose; /* 1: a refusal is to be explained */
+    u32 verbose; /* 1: the response explains a refusal */
     char username[AANET_USERNAME_SIZE];
     char oldPassword[AANET_PASSWORD_SIZE];
     char newPassword[AANET_PASSWORD_SIZE];
@@ -71,7 +72,7 @@ typedef struct SAaNetUserChangePasswdRespMsg {
 
 #define AANET_SSH_KEYS_REMOVE 0u
 #define AANET_SSH_KEYS_RESET 0xFFFFFFFFu
-/* With keys, the payload is longer by the size of their text. */
+/* If there are keys, the size of their text is added to the payload. */
 typedef struct SAaNetUserStoreSshKeysReqMsg {
     char username[AANET_USERNAME_SIZE];
     u32 numberOfKeys;
@@ -84,7 +85,7 @@ typedef struct SAaNetSshSetBannerReqMsg {
 
 enum { EAaNetRestrictedRoot_Disable = 0, EAaNetRestrictedRoot_Enable = 1 };
 
-/* The status of the remaining responses is an EAaNetRet. */
+/* In the following responses, status is an EAaNetRet. */
 typedef struct SAaNetCheckDefaultPasswordReqMsg {
     char username[AANET_USERNAME_SIZE];
 } SAaNetCheckDefaultPasswordReqMsg;

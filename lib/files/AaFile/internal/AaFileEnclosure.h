@@ -1,6 +1,6 @@
 // The folder that an archive is unpacked into. One archive can bring a link, and the next one a member below
-// it. So the links of archives are marked, and no member leaves the folder through one. Links that were made
-// on the node are followed wherever they lead.
+// it. So the links of archives are marked, and no member may leave the folder through one. Links that were
+// made on the node are followed, wherever they lead.
 #pragma once
 #include <map>
 #include <optional>
@@ -18,8 +18,8 @@ public:
     // Whether a file with this path, relative to the folder, may be written.
     bool holds(const std::string& relative) const { return !resolve(relative).empty(); }
 
-    // Tell the enclosure each member of an archive before tar unpacks it. They return whether it may be
-    // unpacked. A link has a target.
+    // Call these for each member of an archive before tar unpacks it. They return whether tar may unpack it.
+    // For a symbolic link, target is not empty.
     bool add(const std::string& member, const std::string& target = "");
     bool addHardLink(const std::string& member, const std::string& entry);
     // Removes the links of earlier archives that members replace, so that tar can't follow them.
@@ -31,7 +31,8 @@ private:
     std::string placeOf(const std::string& member) const;
 
     std::string folder_; // ends with "/"
-    // The targets of the archive's links by their places. None where something else may stay in that place.
+    // The targets of the archive's links, by their paths. There is no target if something else may stay in
+    // the link's place.
     std::map<std::string, std::optional<std::string>> added_;
     std::vector<std::string> replaced_;
     size_t size_ = 0; // of the texts in added_

@@ -1,4 +1,4 @@
-// Questions about names on volumes that other services of the library ask.
+// What the library's other services ask about files on volumes.
 #pragma once
 #include "AaFile.h"
 #include "AaGuards.h"
@@ -8,21 +8,23 @@
 
 enum class AaFileType { Regular, Directory, CharacterDevice, BlockDevice, Fifo, Link, Socket };
 bool aaFileIsFiletype(const char* path, AaFileType type); // links are not followed
-// Sizes of all entries below a folder, or -1.
+// The sum of the sizes of all entries below a folder, or -1.
 i64 aaFileGetDirSize(const char* path);
 EAaFileRet aaFileConvertStat(const struct stat* native, SAaFileStat* stat);
 bool aaFileIsSeekInVolumePossible(const char* path);
-// Such a file cannot seek, holds less than its size tells, and is not what its native stream carries.
+// Whether the file is on the encrypted volume. It then cannot seek, is larger than its content, and its
+// native stream carries encrypted bytes.
 bool aaFileIsEncrypted(const char* path);
 
-// Both follow links and print nothing. A special file is a FIFO, a socket or a device: opening or reading one
-// may never end.
+// Both functions follow links and print nothing. Special files are FIFOs, sockets and devices: opening or
+// reading one may block forever.
 bool aaFileIsSpecial(const char* path);
 bool aaFileIsSameFile(const char* first, const char* second);
-// After a short read: true for a failure, false for the end of the file.
+// After a short read: returns true for a failure, false for the end of the file.
 bool aaFileHasFailed(const SAaFileStream* stream);
 
-// The owner of a stream. Who has written asks AaFileClose(stream.release()) whether all was stored.
+// Closes a stream automatically. After writing, call AaFileClose(stream.release()) instead: only its result
+// says whether everything was stored.
 struct AaFileCloser {
     void operator()(SAaFileStream* stream) const
     {
@@ -32,7 +34,7 @@ struct AaFileCloser {
 };
 using AaFileStream = std::unique_ptr<SAaFileStream, AaFileCloser>;
 
-// The owner of a listing: AaFileListDir(&listing.array, &listing.count, ...).
+// Releases a listing automatically: AaFileListDir(&listing.array, &listing.count, ...).
 struct AaFileEntries {
     SAaFileDirNode** array = nullptr;
     u32 count = 0;

@@ -1,12 +1,13 @@
-// The process's connection to the verification engine and the private keys it has loaded; they are kept until
-// the process ends. One lock, a leaf, serialises their making.
+// The process's connection to the verification engine, and the private keys that it has loaded. Both are kept
+// until the process ends.
 #pragma once
 #include "Kiv.h"
 
-// Keeps the first connection. Throws the engine's Except.
+// Connects once per process. Throws the engine's Except.
 void aaFileConnectEngine();
 bool aaFileHasEngine();
 
 enum class AaFileKey { Volume, Signing };
-// NULL without a connection and, with a print, when the key can't be loaded; the next call then tries again.
+// Returns NULL if there is no connection, and if the key can't be loaded. In the latter case, it prints an
+// error, and the next call tries again.
 const valmora::PrivateKey* aaFilePrivateKey(const char* function, AaFileKey which);

@@ -1,8 +1,8 @@
-// Where a volume lies: a native folder that ends in '/', or an empty text while the volume is not set up. It
-// lies in memory that all processes of the node map; the CE rewrites it while others read.
+// The mount path of a volume: a native folder that ends with '/', or an empty text while the volume is not
+// set up. It is in memory that all processes of the node map. The CE may rewrite it while others read.
 //
-// Readers never wait, also when the writer dies at any point: the version is odd while text is being
-// rewritten, and for that time previous holds what was there before.
+// Readers never wait, even if the writer dies while it writes. While the version is odd, text is being
+// rewritten, and previous has the former text.
 #pragma once
 #include "AaBase.h"
 #include <cstddef>
@@ -20,5 +20,5 @@ static_assert(offsetof(SAaFileMountPath, version) == 256 && offsetof(SAaFileMoun
               sizeof(SAaFileMountPath) == 520);
 
 void aaFileMountPathRead(SAaFileMountPath& path, char (&text)[AAFILE_MOUNT_PATH_SIZE]);
-// For one writer at a time. What does not fit is cut.
+// Only one thread of the node may write at a time. A text that is too long is cut.
 void aaFileMountPathWrite(SAaFileMountPath& path, std::string_view text);

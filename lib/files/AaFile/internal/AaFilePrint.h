@@ -29,20 +29,20 @@ constexpr bool isEmpty(const char* text)
     return !text || !*text;
 }
 
-// errno as it is now, for a print.
+// The current errno and its text, for a print.
 struct Failure {
     int error = errno;
     const char* reason = strerror(error);
 };
 
-// The caller's call stack, while the file service's debug prints are on.
+// Prints the caller's call stack while the file service's debug prints are on.
 inline void traceCallstack(const char* function)
 {
     if (AaConfigRadGetValue(print.featureId))
         AaFilePrintCallstack(Dbg, print.featureId, function);
 }
 
-// The usual end of a public call: 0 or -1.
+// Prints the end of a public call and returns its result, 0 or -1.
 inline i32 conclude(const char* function, bool good)
 {
     traceCallstack(function);

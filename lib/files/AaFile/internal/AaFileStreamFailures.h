@@ -1,4 +1,4 @@
-// What a compressed stream tells after a read gave 0: true for a failure, false for the end of the data.
+// After a read that returned 0: true for a failure, false for the end of the data.
 #pragma once
 #include "AaFileGz.h"
 #include "AaFileXz.h"

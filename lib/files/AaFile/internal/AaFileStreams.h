@@ -1,4 +1,4 @@
-// The stream object and its operations, for back ends and for the file service's own parts.
+// The stream object and its operations, for the back ends and the file service itself.
 #pragma once
 #include "AaFileVolumes.h"
 #include "AaGuards.h"
@@ -6,46 +6,47 @@
 #include <atomic>
 #include <cstdio>
 
-// Access bits of a stream, from its mode; 0 leaves reads and writes unchecked.
+// Access bits of a stream, from its mode. If they are 0, reads and writes are not checked.
 constexpr u32 AAFILE_ATTR_READ = 1;
 constexpr u32 AAFILE_ATTR_WRITE = 2;
 constexpr u32 AAFILE_ATTR_APPEND = 4;
 constexpr u32 AAFILE_ATTR_UPDATE = 8;
 constexpr u32 AAFILE_ATTR_WRITABLE = AAFILE_ATTR_WRITE | AAFILE_ATTR_APPEND | AAFILE_ATTR_UPDATE;
 
-// One table per back end. Entries may be exchanged while streams are in use.
+// The operations of one back end. They may be replaced while streams are in use.
 struct SAaFileStreamOperations {
-    std::atomic<int (*)(SAaFileStream*)> close; // releases absPath, whatever the result
+    std::atomic<int (*)(SAaFileStream*)> close; // releases absPath, also on failure
     std::atomic<size_t (*)(void*, size_t, size_t, SAaFileStream*)> read;
     std::atomic<size_t (*)(const void*, size_t, size_t, SAaFileStream*)> write;
     std::atomic<int (*)(SAaFileStream*, i64, int)> seek;
     std::atomic<i64 (*)(SAaFileStream*)> tell;
     std::atomic<int (*)(SAaFileStream*)> flush;
     std::atomic<int (*)(SAaFileStream*)> sync;
-    std::atomic<i64 (*)(SAaFileStream*)> getSize; // may be missing
+    std::atomic<i64 (*)(SAaFileStream*)> getSize; // may be NULL
 };
 
-// A zeroed pooled block; the back end may keep more behind it (SAaFileVolumeOperations::streamSize).
+// An open stream. The back end may keep more data behind this struct (SAaFileVolumeOperations::streamSize).
+// The whole block is zeroed before the back end opens the file.
 struct SAaFileStream {
     FILE* filePtr;
     u32 attributes;
     const SAaFileStreamOperations* operations;
     char* absPath;
-    char* lockFileName; // native path of the lock file that goes with the stream, or NULL
+    char* lockFileName; // native path of the lock file to remove with the stream, or NULL
     u32 volume;         // of the lock file
-    bool failed;        // for a back end that has failures which the native stream knows nothing of
+    bool failed;        // set by back ends whose failures the native stream does not know
 };
 
-// Access bits of a mode text; 0, with a print, for an invalid one.
+// Returns the access bits of a mode text. Prints an error and returns 0 for an invalid one.
 u32 aaFileCheckMode(const char* function, const char* mode);
-// path is for prints only.
+// path is only printed; it may be NULL.
 SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mode, u32 attributes,
                           int* error, const AaFilePlace& place);
 int aaFileClose(SAaFileStream* stream, bool removeLock);
 int aaFileSync(SAaFileStream* stream);
 
-// Held while a lock file is made or removed, so that this is one step for the threads of the process. Each
-// process makes the semaphore at its start; before, nothing is held.
+// Held while a lock file is created or removed, so that the threads of a process do this one after the other.
+// The semaphore exists from AaFileEeStartup on; without it, nothing is held.
 extern SAaSem* aaFileLockOpenSem;
 class AaFileLockFileGuard {
 public:

@@ -1,12 +1,13 @@
-// Traces of single stream operations: for the listener EU that switches them, and for the log.
+// Switches the traces of single stream operations on and off.
 #pragma once
 #include "AaFile.h"
 #include <atomic>
 
-extern std::atomic<bool> aaFileMasterEe; // in the CE process
+extern std::atomic<bool> aaFileMasterEe; // true in the CE
 
-// The value of the R&D parameter that switches single stream operations to their traced forms: two bits each,
-// 0 plain, 1 traced. 0, or 34 when a field is out of range; those before it are applied.
+// Applies the R&D parameter that switches the traces. It has two bits for each stream operation: 0 plain, 1
+// traced. Returns 0, or 34 for any other value; the operations before that one are already switched.
 u32 AaFileStdio_ChangeNotif(u32 traceConfig);
-// For a stream that takes the log: the traces of its writes would be what it writes next, and so on for ever.
+// Exempts a stream from traces. The log's own file needs this, because each trace would be written into it
+// and cause the next one.
 void aaFileLeaveUntraced(SAaFileStream* stream);

@@ -1,23 +1,23 @@
-// Volumes and paths, for the file service's own parts and back ends.
+// Volumes and paths, for the back ends and the file service itself.
 //
-// A call on a volume path takes it apart once, into an AaFilePlace. That copies the mount path, so that the
-// whole call works in one folder even when the volume is moved meanwhile.
+// Each call on a volume path splits the path once, into an AaFilePlace. This also copies the mount path, so
+// the whole call uses one folder even if the volume is moved meanwhile.
 #pragma once
 #include "AaFile.h"
 #include "AaFileMountPath.h"
 #include "AaMem.h"
 #include <memory>
 
-// What a back end supplies for its volume.
+// The functions of a back end for its volume.
 struct SAaFileVolumeOperations {
     SAaFileMountPath* const* mountPath;
-    int (*ceInit)(); // once per node, in the CE; 0 on success, as the next three. The stop functions may be
-                     // missing
+    // These four return 0 on success. The stop functions may be NULL.
+    int (*ceInit)(); // once per node, in the CE
     int (*ceUninit)();
     int (*init)(); // once per process
     int (*uninit)();
-    // Fills the stream. 0 on failure; *error, which may be missing, then gets the errno of a failed native
-    // open.
+    // Opens the file and fills the stream. Returns 0 on failure. If a native open failed and error is not
+    // NULL, *error is then its errno.
     int (*open)(const char* mountPath, SAaFileStream* stream, const char* relative, const char* mode,
                 u32 attributes, int* error);
     EAaFileRet (*remove)(const char* nativePath);
@@ -26,7 +26,7 @@ struct SAaFileVolumeOperations {
     EAaFileRet (*listDir)(SAaFileDirNode*** array, u32* count, const char* prefix, const char* mountPath,
                           const char* relative, bool recursive, bool withAllItems);
     EAaFileRet (*removeDir)(const char* mountPath, const char* prefix, const char* relative);
-    u32 streamSize; // of a stream object with what the back end keeps behind it
+    u32 streamSize; // size of SAaFileStream and the data that the back end keeps behind it
 };
 
 struct SAaFileVolume {
@@ -36,38 +36,39 @@ struct SAaFileVolume {
 };
 extern const SAaFileVolume aaFileVolumes[EAaFileVolume_Invalid];
 
-// The back ends: the plain volumes, by volume, and the encrypted one.
+// The back ends of the plain volumes, indexed by volume, and that of the encrypted volume.
 extern const SAaFileVolumeOperations aaFileStdioVolumes[EAaFileVolume_Invalid];
 extern const SAaFileVolumeOperations aaFileSecureVolume;
-// Where the plain volumes lie, for those that have been started in this process.
+// The mount paths of the plain volumes that this process has started; NULL for the others.
 extern SAaFileMountPath* aaFileStdioMountPaths[EAaFileVolume_Invalid];
 
 struct AaMemRelease {
     void operator()(void* block) const { AaMemUnRef(&block); }
 };
 using AaFileText = std::unique_ptr<char, AaMemRelease>;
-// Both texts in one pooled block, or NULL.
+// Joins two texts. Returns NULL if there is no memory.
 AaFileText aaFileJoin(const char* first, const char* second);
 
-// A volume path taken apart.
+// A volume path, split into its volume and the rest.
 struct AaFilePlace {
     u32 volume = EAaFileVolume_Invalid;
-    const char* relative = nullptr; // points into the path that was given
+    const char* relative = nullptr; // points into the given path
     char mountPath[AAFILE_MOUNT_PATH_SIZE];
 
     const SAaFileVolumeOperations& operations() const { return *aaFileVolumes[volume].operations; }
     const char* prefix() const { return aaFileVolumes[volume].prefix; }
-    // NULL, with a print, when there is no memory.
+    // Prints an error and returns NULL if there is no memory.
     AaFileText nativePath(const char* function) const;
 };
 
-// False for an unknown or unmounted volume; relative then tells how far the path was read.
+// Splits a path. Returns false for an unknown or unmounted volume; relative then points behind the part
+// already read.
 bool aaFileParsePrefix(const char* path, AaFilePlace& place);
-// The same with prints under the caller's name: Ok or NotFound.
+// The same, but prints errors under the name of function. Returns Ok or NotFound.
 EAaFileRet aaFileCheckPath(const char* function, const char* path, AaFilePlace& place);
-// NotPortable when the path holds other than portable characters.
+// The same, but returns NotPortable if the path contains characters that are not portable.
 EAaFileRet aaFileCheckPathPortable(const char* function, const char* path, AaFilePlace& place);
-// The same for the path that a public call was given, whose refusal is then told once more.
+// The same for a path from the caller of a public function. Prints one more error that names it.
 EAaFileRet aaFileCheckGivenPath(const char* function, const char* path, AaFilePlace& place);
 bool aaFileCheckPortableName(const char* text);
 const char* aaFileSkipSlashes(const char* relative);

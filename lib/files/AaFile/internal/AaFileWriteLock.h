@@ -1,9 +1,9 @@
-// The right to write a file. Two writers, in any processes, would mix their bytes, so every service that
-// makes a whole file takes its lock before it opens the file and keeps the lock until the file is closed. The
+// The right to write a file. Two writers, in any processes, would mix their bytes. So every service that
+// creates a whole file takes this lock before it opens the file, and keeps it until the file is closed. The
 // copy of a tree takes the lock of its folder.
 //
-// The locks lie in the node's shared memory: a lock on the file itself could be taken by any process that may
-// read the file.
+// The locks are in the node's shared memory, because any process that may read a file could lock the file
+// itself.
 #pragma once
 #include "AaDescriptor.h"
 #include <string>
@@ -11,28 +11,29 @@
 class AaFileWriteLock {
 public:
     AaFileWriteLock() = default;
-    // By native path. Waits for the writer that has the file; with waits false, the lock is then empty.
+    // Takes a native path and waits until no other writer has the file. If waits is false, it does not wait,
+    // and the lock may be empty.
     explicit AaFileWriteLock(const std::string& file, bool waits = true);
     AaFileWriteLock(AaFileWriteLock&&) = default;
     AaFileWriteLock& operator=(AaFileWriteLock&& other) noexcept
     {
-        std::swap(places_, other.places_); // the other object's end unlocks what this one had
+        std::swap(places_, other.places_); // other then releases the lock that this object had
         return *this;
     }
     ~AaFileWriteLock();
     explicit operator bool() const { return bool(places_); }
-    // A program that has this open has the lock too.
+    // The lock is held until every process that has this descriptor open has closed it.
     int descriptor() const { return places_.get(); }
 
 protected:
-    // False when another process or thread has it. command is F_OFD_SETLK or F_OFD_SETLKW.
+    // Returns false if another process or thread has the lock. command is F_OFD_SETLK or F_OFD_SETLKW.
     bool take(std::string_view path, short type, int command);
 
-    AaDescriptor places_; // a byte for each path
+    AaDescriptor places_; // the shared object, in which each path has one byte to lock
 };
 
-// Held from the first look at an archive until it is unpacked: another archive that is unpacked into the same
-// folder, one below or one above could bring links in between.
+// Held from the first look at an archive until it is unpacked. Otherwise, another archive could bring links
+// in between, if it is unpacked into the same folder or into one below or above it.
 struct AaFileUnpacking : AaFileWriteLock {
-    explicit AaFileUnpacking(const std::string& folder); // a native one
+    explicit AaFileUnpacking(const std::string& folder); // a native path
 };

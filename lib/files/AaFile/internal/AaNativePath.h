@@ -4,7 +4,7 @@
 #include <string>
 #include <sys/statvfs.h>
 
-// The operating system's name of a volume path; empty for an unknown or unmounted volume.
+// Returns the native path of a volume path, or an empty text for an unknown or unmounted volume.
 inline std::string aaNativePath(const std::string& path)
 {
     char* native = AaFileGetAbsPath(path.c_str());
@@ -15,7 +15,8 @@ inline std::string aaNativePath(const std::string& path)
     return result;
 }
 
-// Bytes that still fit into a folder's volume; unknown when the volume does not tell.
+// Returns the free bytes of the volume that contains the folder, or unknown if the volume does not report
+// them.
 inline u64 aaRoomIn(const std::string& folder, u64 unknown = 0)
 {
     struct statvfs space;

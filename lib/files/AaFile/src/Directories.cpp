@@ -1,4 +1,4 @@
-// Folders and names: listing, creating, removing, renaming, and whether something exists.
+// Lists, creates, removes and renames folders and files, and checks whether they exist.
 #include "AaFileVolumes.h"
 #include "AaFilePrint.h"
 #include <cerrno>
@@ -126,7 +126,7 @@ EAaFileRet AaFileRename(const char* source, const char* destination)
     return result;
 }
 
-// The native path of an entry and its status by lstat or stat.
+// The native path of an entry, and its status from lstat or stat.
 struct Entry {
     AaFileText path;
     struct stat status;

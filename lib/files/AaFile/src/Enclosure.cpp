@@ -22,14 +22,15 @@ void aaFileMarkLinkOfArchive(const std::string& link)
     utimensat(AT_FDCWD, link.c_str(), timeOfArchives, AT_SYMLINK_NOFOLLOW);
 }
 
-// A folder that can't be read holds nothing.
+// If the folder can't be read, folder_ is empty, and no path may be written.
 AaFileEnclosure::AaFileEnclosure(const std::string& folder)
 {
     std::error_code unread;
     folder_ = std::filesystem::weakly_canonical(folder, unread) / ""; // "/safe/" may not exist yet
 }
 
-// An empty text if there is no link, nothing if that is unknown: tar reaches paths that are too long here.
+// Returns the target of the link there, and an empty text if there is no link. Returns nothing if that is
+// unknown, because tar reaches paths that are too long for readlink.
 std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) const
 {
     if (const auto added = added_.find(place); added != added_.end())
@@ -41,11 +42,11 @@ std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) con
     return errno == ENOENT || errno == ENOTDIR || errno == EINVAL ? std::optional("") : std::nullopt;
 }
 
-// Where the path leads, with a "/" at its end. Empty if a link of an archive leads out of the folder, or if
-// it is unknown where the links lead.
+// Returns where the path leads, with a "/" at its end. Returns an empty text if a link of an archive leads
+// out of the folder, or if it is unknown where the links lead.
 std::string AaFileEnclosure::resolve(std::string path) const
 {
-    static constexpr u32 mostSteps = 256; // an archive may have very many paths that cost much time
+    static constexpr u32 mostSteps = 256; // a hostile archive could contain very many slow paths
     std::string place = folder_;
     bool isLedByArchive = false;
     size_t at = 0;
@@ -77,7 +78,8 @@ std::string AaFileEnclosure::resolve(std::string path) const
     return isLedByArchive && !place.starts_with(folder_) ? "" : place;
 }
 
-// The place that an entry takes, also if a link is there now. Empty if it may not be unpacked.
+// Returns the path of a new entry, which replaces a link of that name. Returns an empty text if it may not be
+// unpacked.
 std::string AaFileEnclosure::placeOf(const std::string& member) const
 {
     if (('/' + member + '/').find("/../") != member.npos)

@@ -81,7 +81,7 @@ bool AaFileIsSymbLink(const char* path)
     return result;
 }
 
-// A cut path would name another file: what does not fit is a failure.
+// If the target does not fit, the call fails: a cut path would name another file.
 static int readTarget(const char* function, const char* link, char* buffer, u32 size)
 {
     const AaFileText native = absolute(link);

@@ -1,4 +1,4 @@
-// Listings of directories as text in a file.
+// Writes listings of directories into a text file.
 #include "AaFileHelpers.h"
 #include "AaFileListing.h"
 #include "AaFileVolumes.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t maxHeader = 4098, maxLine = 4450;
 
-// Empty for an id that the system's database does not know.
+// Returns an empty text for an id that the system does not know.
 template <class Record, class Id>
 std::string nameOf(int (*find)(Id, Record*, char*, size_t, Record**), char* Record::*name, Id id)
 {

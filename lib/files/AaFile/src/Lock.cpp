@@ -1,5 +1,5 @@
-// Opening with a lock. The lock is an empty file beside the locked one, made exclusively; it outlives a
-// process that dies.
+// Opens a file with a lock. The lock is an empty file next to the locked one, created exclusively. It stays
+// if its process dies.
 #include "AaFileHelpers.h"
 #include "AaFilePrint.h"
 #include "AaFileStreams.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// "logs/run.1_a" gives "logs/run_1__a.lock"; empty when that is too long.
+// Turns "logs/run.1_a" into "logs/run_1__a.lock". Returns an empty text if that is too long.
 std::string aaFileDeriveLockFileName(const char* function, std::string_view relative)
 {
     static constexpr size_t maxStem = 233, maxPath = 240;
@@ -64,7 +64,7 @@ bool LockFile::create(int& isLocked) const
         if (aaFileClose(stream, false) == 0)
             return true;
         print.err("%s(): Closing lock file %s related to file %s failed!", function, native.get(), path);
-        remove(); // nobody holds it, so nobody else would
+        remove(); // this process does not hold the lock, and no other would remove it
     } else if (error == EEXIST) {
         print.wrn("%s(): Failed to open file %s exclusivley! (Reason: file is locked with lock file %s)!",
                   function, path, native.get());
@@ -88,7 +88,7 @@ SAaFileStream* openLocked(LockFile& lock, const char* mode, int* isLocked)
         return print.fail(nullptr, "%s(): pointer to locked flag is NULL!", function);
     *isLocked = 0;
     print.dbg("%s() [ENTRY]: path = \"%s\", mode = \"%s\"", function, lock.path, mode);
-    if (aaFileIsSpecial(lock.path)) { // its open might wait for ever, and all other locks with it
+    if (aaFileIsSpecial(lock.path)) { // opening it could block forever, and all other locks with it
         return print.fail(nullptr, "%s(): \"%s\" is not a regular file!", function, lock.path);
     }
     const AaFileLockFileGuard guard;

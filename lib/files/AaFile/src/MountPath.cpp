@@ -3,8 +3,8 @@
 #include <atomic>
 #include <cstring>
 
-// The texts are copied by whole words; each store publishes what was stored before it, so that a reader who
-// meets a new word also sees that the version has moved on.
+// The texts are copied word by word. Each store publishes the stores before it, so a reader who sees a new
+// word also sees the new version.
 using Words = u64[AAFILE_MOUNT_PATH_SIZE / sizeof(u64)];
 
 static void load(char* from, Words& to)
@@ -39,7 +39,7 @@ void aaFileMountPathWrite(SAaFileMountPath& path, std::string_view text)
     std::atomic_ref version(path.version);
     Words words = {};
     u32 now = version.load(std::memory_order_relaxed);
-    if (now % 2 == 0) { // else a writer died: previous is still the last whole text
+    if (now % 2 == 0) { // otherwise, a writer died, and previous is still the last complete text
         load(path.text, words);
         store(words, path.previous);
         version.store(++now, std::memory_order_release);

@@ -1,4 +1,4 @@
-// Opening, closing and syncing of streams.
+// Opens, closes and syncs streams.
 #include "AaAssert.h"
 #include "AaFileStreams.h"
 #include "AaFilePrint.h"

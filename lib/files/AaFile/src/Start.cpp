@@ -1,4 +1,4 @@
-// Start and stop of all volumes. A volume that fails is told and left out; the others go on.
+// Starts and stops all volumes. If a volume fails, this is logged, and the others go on.
 #include "AaFileStreams.h"
 #include "AaPEXO.h"
 #include "AaSem.h"
@@ -22,7 +22,7 @@ constexpr const char* volumeNames[EAaFileVolume_Invalid] = {
     "ram",  "rom",   "secure storage", "ffs",  "ffs1", "ffs2", "ffs3",
     "ffs4", "rpram", "logs",           "raml", "stb",  "pns"};
 
-// Without a crypto agent the board simply has no secure storage.
+// A board without a crypto agent has no secure storage, so that is no error.
 void reportSecureStorage(const Level& level, int result)
 {
     u32 available = 0;
@@ -41,7 +41,7 @@ void reportSecureStorage(const Level& level, int result)
                   level.function, level.name, result);
 }
 
-// Whoever reads the logs knows these texts, with the two that differ.
+// The print texts of two volumes differ from the others, and must stay as they are.
 const char* failureText(const Level& level, u32 volume)
 {
     if (&level == &ceLevel && volume == EAaFileVolume_Ffs)

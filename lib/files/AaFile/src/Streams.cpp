@@ -1,4 +1,5 @@
-// The calls on open streams: checks, then the back end's operation, without a copy or a lock in between.
+// The calls on open streams. Each checks its arguments and then calls the back end directly, without copying
+// or locking.
 #include "AaAssert.h"
 #include "AaFileHelpers.h"
 #include "AaFilePrint.h"
@@ -7,7 +8,7 @@
 #include <cstring>
 #include <unistd.h>
 
-// What a call does with a broken promise lies out of its way.
+// The operation of the stream's back end.
 #define OPERATION(stream, name)                                                                              \
     (AA_ASSERT(stream->operations != 0), stream->operations->name.load(std::memory_order_relaxed))
 
@@ -162,7 +163,7 @@ i64 AaFileGetSize(SAaFileStream* stream)
 static i64 sizeOf(const char* function, const char* path, const AaFilePlace& place)
 {
     const AaCancelGuard whole;
-    if (aaFileIsSpecial(path)) { // opening a FIFO may never end
+    if (aaFileIsSpecial(path)) { // opening a FIFO may block forever
         return print.fail(-1, "%s(): \"%s\" is not a regular file!", function, path);
     }
     SAaFileStream* stream = aaFileOpen(function, nullptr, "r", AAFILE_ATTR_READ, nullptr, place);

@@ -20,7 +20,7 @@ const SAaFileVolume aaFileVolumes[EAaFileVolume_Invalid] = {
     {"/pns/", "sys.fs.pns.path", &aaFileStdioVolumes[EAaFileVolume_Pns]},
 };
 
-// The volume of paths that don't begin with '/'. The parameter's values don't follow the volumes' order.
+// The volume of paths that don't begin with '/'. The parameter counts the volumes in an order of its own.
 static u32 defaultVolume()
 {
     static constexpr u32 parameter = aaRadKey("AaFileDefaultVolume");
@@ -36,7 +36,7 @@ static u32 defaultVolume()
                       __func__, value);
 }
 
-// The volume whose prefix the path begins with; "/ram" is "/ram/".
+// Returns the volume whose prefix the path begins with, and moves path behind it. "/ram" counts as "/ram/".
 static u32 volumeByPrefix(const char*& path)
 {
     while (path[1] == '/')

@@ -26,12 +26,12 @@ AaFileWriteLock::~AaFileWriteLock()
 {
     struct flock all = {};
     all.l_type = F_UNLCK;
-    if (places_) // a child forked meanwhile would keep a lock that is only closed
+    if (places_) // otherwise, a child forked meanwhile would keep the lock
         fcntl(places_.get(), F_OFD_SETLK, &all);
 }
 
-// Other archives may be unpacked into other folders of the same parent. An archive for "/" may make links
-// anywhere, and no other waits for it.
+// The folders above are locked for reading, so that other archives can be unpacked next to this one. An
+// archive for "/" takes no lock.
 AaFileUnpacking::AaFileUnpacking(const std::string& folder)
 {
     places_.reset(CreateShmObj(objectName, 0));

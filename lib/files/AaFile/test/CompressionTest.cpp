@@ -1,4 +1,4 @@
-// Compressed streams against the xz and gzip programs.
+// Compares compressed streams with the programs xz and gzip.
 #include "AaFileStreamFailures.h"
 #include "AaRunProgram.h"
 #include "Volumes.h"
@@ -39,7 +39,7 @@ const Format formats[] = {
      [](void* stream) { return AaFileGzClose(static_cast<SAaFileGzStream*>(stream)); },
      [](void* stream) { return aaFileGzHasFailed(static_cast<SAaFileGzStream*>(stream)); }}};
 
-// Compresses to about a half.
+// Data that compresses to about half its size.
 std::string sample(size_t size)
 {
     std::minstd_rand random(1);
@@ -62,7 +62,7 @@ protected:
         EXPECT_EQ(0, aaProgramRun({format.program, "-c", native("ram/plain")}, &compressed));
         return compressed;
     }
-    // Everything that reads of this size deliver.
+    // Returns all data, read with this size.
     std::pair<std::string, bool> readAll(const char* path, u32 bufferSize, u32 step)
     {
         void* stream = format.open(path, "r", bufferSize);

@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 class AaFileDirectory : public Volumes {
 protected:
-    // The paths of a listing in the order of its array, or the code.
+    // Returns the paths of a listing in the order of its array, or the error code.
     using List = EAaFileRet(SAaFileDirNode***, u32*, const char*, u32);
     static std::vector<std::string> list(List* call, const char* path, bool recursive)
     {

@@ -28,7 +28,7 @@ TEST_F(AaFile, PathsLeadToTheirVolumes)
                  {"/ffs/x", native("ffs/x"), true},
                  {"/ram/a b", native("ram/a b"), false},
                  {"/ffs1/x", "none", false},   // not mounted
-                 {"/safe/x", "/safe/x", true}, // where it lies without its tag
+                 {"/safe/x", "/safe/x", true}, // the default of its tag
                  {"/tmp/x", "none", false},
                  {"/ramx/y", "none", false},
                  {"/", "none", false},
@@ -119,7 +119,7 @@ TEST_F(AaFile, LinesPositionsAndSizes)
     EXPECT_EQ(-1, AaFileClose(nullptr));
 }
 
-// stdio forgets what it could not write: a close that follows a failed write succeeds there.
+// After a failed write, stdio drops the data, and closing then succeeds.
 TEST_F(AaFile, CloseTellsOfLostData)
 {
     signal(SIGXFSZ, SIG_IGN);
@@ -199,7 +199,7 @@ TEST_F(AaFile, VolumesMoveUnderTheirReaders)
     EXPECT_EQ("old", read("a/kept"));
 }
 
-// A writer that dies in the middle leaves the path that was there.
+// If a writer dies while it writes, readers get the former path.
 TEST(AaFileMountPath, SurvivesItsWriter)
 {
     SAaFileMountPath path = {};

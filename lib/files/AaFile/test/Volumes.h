@@ -1,4 +1,4 @@
-// The volumes "/ram/", "/rom/" and "/ffs/" in folders of their own, in this process alone.
+// The volumes "/ram/", "/rom/" and "/ffs/" in temporary folders, for this process only.
 #pragma once
 #include "AaConfigTag.h"
 #include "AaFile.h"

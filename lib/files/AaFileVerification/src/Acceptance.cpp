@@ -10,7 +10,7 @@ static bool isTrustedSigner(const valmora::X509Certificate& signer)
     return !address.empty() && signer.GetEmail().find(address) != String_t::npos;
 }
 
-// Without the board's key nobody can be told from it, and all are refused.
+// Without the board's key, it is unknown who signed, so every signer but the trusted one is refused.
 static int judge(const valmora::X509Certificate& signer, bool wantsBoard)
 {
     try {

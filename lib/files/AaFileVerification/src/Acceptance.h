@@ -1,13 +1,14 @@
-// Which signers count, of those whose certificates come from the node's authority.
+// The signers that each kind of verification accepts. In all cases, the node's authority must have issued the
+// certificate.
 #pragma once
 #include "Kiv.h"
 
-// This board, or the trusted signer.
+// Accepts this board and the trusted signer.
 struct AaFileVerifyCert : valmora::Pkcs7::VerifyCert {
     int ApplVerify(const valmora::X509Certificate& signer) const override;
 };
 
-// Anybody but this board, or the trusted signer.
+// Accepts every signer except this board, and the trusted signer.
 struct AaFileVerifyCertExtSign : valmora::Pkcs7::VerifyCert {
     int ApplVerify(const valmora::X509Certificate& signer) const override;
 };
@@ -16,5 +17,5 @@ struct AaFileVerifyCertOk : valmora::Pkcs7::VerifyCert {
     int ApplVerify(const valmora::X509Certificate&) const override { return 0; }
 };
 
-// Native paths. Throws the engine's Except.
+// Takes native paths. Throws the engine's Except.
 bool isValidlySigned(const char* file, const char* signature, const valmora::Pkcs7::VerifyCert& acceptance);

@@ -1,4 +1,4 @@
-// Verifying files against a signed list of hashes.
+// Verifies files with a signed list of hashes.
 #include "AaFileHelpers.h"
 #include "AaFilePrint.h"
 #include "AaFileVerification.h"
@@ -18,7 +18,7 @@ Error noAbsolutePath(const char* function, const char* path)
                       function, path);
 }
 
-// The engine tells its failures apart by their texts only.
+// The texts of the engine's exceptions are the only difference between its failures.
 Error explain(const char* function, const Except& except,
               std::initializer_list<std::pair<const char*, Error>> known, Error otherwise)
 {

@@ -1,4 +1,4 @@
-// Signing and verifying single files.
+// Signs and verifies single files.
 #include "AaFileHelpers.h"
 #include "AaFileKeys.h"
 #include "AaFilePrint.h"
@@ -39,7 +39,7 @@ bool mayTakeSignature(const char* function, const char* file, const char* signat
     if (!aaFileCheckPortableName(slash ? slash + 1 : signature))
         return print.fail(false, "%s(): Given signature file name contains non-portable characters.",
                           function);
-    if (aaFileIsEncrypted(signature)) // it would lie there in clear, and no call could read it
+    if (aaFileIsEncrypted(signature)) // it would be stored there unencrypted, and no call could read it
         return print.fail(false, "%s(): Given signature file lies on the encrypted volume.", function);
     return (!aaFileIsSameFile(file, signature) && !aaFileIsSpecial(signature)) ||
            print.fail(false, "%s(): Given signature file is the signed file itself or no regular file.",

@@ -1,4 +1,4 @@
-// What packing and extracting have in common.
+// The common parts of packing and extracting.
 #pragma once
 #include "AaFileHelpers.h"
 #include "AaFilePrint.h"

@@ -1,4 +1,4 @@
-// Files out of archives, which may have been made by anybody.
+// Extracts files from archives of unknown origin.
 #include "AaFileEnclosure.h"
 #include "AaFileWriteLock.h"
 #include "AaFileVolumes.h"
@@ -15,7 +15,7 @@ bool leavesDirectory(const std::string& name)
     return name.starts_with('/') || ('/' + name + '/').find("/../") != name.npos;
 }
 
-// minizip would hand out the stored bytes of other members as if they were the content.
+// For other members, minizip would return the stored bytes as if they were the content.
 bool isReadable(const unz_file_info& member)
 {
     static constexpr uLong encrypted = 1, stored = 0;
@@ -28,7 +28,7 @@ struct Extraction {
     unzFile archive;
     const char* archivePath;
     const char* directory;
-    const AaFileEnclosure& enclosure; // up to the directory's last "/"
+    const AaFileEnclosure& enclosure; // the directory up to its last "/"
 
     bool copyMember(const char* path, SAaFileStream* file) const;
     Outcome store(const char* name, size_t nameLength) const;
@@ -56,7 +56,7 @@ bool Extraction::copyMember(const char* path, SAaFileStream* file) const
     return true;
 }
 
-// The name may have been cut; nameLength is that of the whole.
+// name may be cut; nameLength is the length of the whole name.
 Extraction::Outcome Extraction::store(const char* name, size_t nameLength) const
 {
     if (leavesDirectory(name)) {

@@ -1,4 +1,4 @@
-// A file for minizip in a region of the caller's memory.
+// Lets minizip use a region of the caller's memory as a file.
 #include "AaZip.h"
 #include <algorithm>
 #include <cinttypes>
@@ -12,7 +12,7 @@ namespace {
 struct MemoryFile {
     char* base;
     u64 size;
-    u64 limit; // the furthest byte written
+    u64 limit; // the end of the written data
     u64 offset = 0;
 
     static MemoryFile& of(void* stream) { return *static_cast<MemoryFile*>(stream); }

@@ -1,4 +1,4 @@
-// Files into archives.
+// Packs files into archives.
 #include "AaFileGz.h"
 #include "AaFileWriteLock.h"
 #include "AaFileXz.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Ends at the size that the file had at the start, so that a growing file can't fill the disk.
+// Stops at the size that the file had at the start. Otherwise, a growing file could fill the disk.
 bool copyIntoMember(const char* function, zipFile archive, const char* path, SAaFileStream* file, i64 size)
 {
     const auto block = newBlock(function);
@@ -28,7 +28,7 @@ bool copyIntoMember(const char* function, zipFile archive, const char* path, SAa
     return print.fail(false, "%s: OUT FAILED in AaFileRead srcFile=%s", function, path);
 }
 
-// Compresses the file into its twin, unless a file of that name is there: that one is not ours to replace.
+// Compresses the file into twin. Returns false if twin already exists, because it is then another file.
 bool makeTwin(const char* function, const std::string& path, const std::string& twin)
 {
     static constexpr u32 fastestPreset = 0;
@@ -70,7 +70,7 @@ i32 AaZipContainerAddFileToContainer(zipFile archive, const char* path)
     const char* slash = std::strrchr(path, '/');
     const char* name = slash ? slash + 1 : path;
     print.dbg("%s: IN fileNamePtr=%s ", __func__, name);
-    // The file comes first: a member that has been opened stays in the archive.
+    // Opens the file before the member, because an opened member stays in the archive.
     AaFileStream file(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
     if (!file)
         return print.fail(-1, "%s: OUT FAILED in AaFileOpen srcFile=%s", __func__, path);

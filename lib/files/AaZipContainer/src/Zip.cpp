@@ -1,4 +1,4 @@
-// minizip on the streams of the file service.
+// Lets minizip use the streams of the file service.
 #include "AaFileHelpers.h"
 #include "AaSysTime.h"
 #include "AaZip.h"
@@ -55,7 +55,7 @@ void AaZipFillAaFileFunction(zlib_filefunc_def* callbacks)
     };
 }
 
-// minizip would not survive the end of a thread inside one of its callbacks: hence the guards.
+// Each call is guarded, because minizip can't handle a thread that ends inside a callback.
 zipFile AaZipOpen(const char* path, int append)
 {
     const AaCancelGuard whole;

@@ -1,4 +1,4 @@
-// The calls check their arguments and leave the rest to the session.
+// The public calls. They check their arguments and then call the session.
 #include "AaConfigRad.h"
 #include "AaSysCom.h"
 #include "Session.h"
@@ -54,7 +54,7 @@ bool enterTransfer(const char* function, u32 id, const char* source, const char*
            isGiven(function, id, destination, "destination file");
 }
 
-// The server as it stands in a URL; empty when it is no address.
+// Returns the server's address as a URL needs it, or an empty text if it is not an address.
 std::string handleServerAddress(const char* server)
 {
     in6_addr address;
@@ -80,14 +80,14 @@ Result checkCredentials(int id, const char* user, const char* password)
         return print.fail(EAaFileFtpClientRet_UserPwdLenTooLong,
                           "%s(): sessionId=%d: concatenated user:password string is too long! (%zu >= %d)",
                           opening, id, length, int(credentialsSize));
-    // What follows it would be a command to the server.
+    // Text after a line break would be another command to the server.
     if (std::strpbrk(user, "\r\n") || (password && std::strpbrk(password, "\r\n")))
         return print.fail(EAaFileFtpClientRet_CurlError,
                           "%s(): sessionId=%d: line break in the login credentials!", opening, id);
     return EAaFileFtpClientRet_Ok;
 }
 
-// Fills in the host.
+// Checks the login and sets its host.
 Result check(int id, Login& login)
 {
     if (!login.server)

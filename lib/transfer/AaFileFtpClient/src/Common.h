@@ -1,4 +1,4 @@
-// Prints of the FTP client. None of them may hold a password.
+// Prints of the FTP client. Never print a password.
 #pragma once
 #include "AaFileFtpClient.h"
 #include "AaFileTransfer.h"

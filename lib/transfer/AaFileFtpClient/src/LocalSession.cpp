@@ -1,4 +1,5 @@
-// A session over libcurl. The bytes pass the file service's stream calls, so that every volume works.
+// A session that uses libcurl. Files are read and written with the stream calls of the file service, so every
+// volume works.
 #include "AaConfigRad.h"
 #include "AaFileStreams.h"
 #include "AaFormat.h"
@@ -10,8 +11,8 @@
 namespace ftp {
 namespace {
 
-// libcurl comes with the first session: it brings some 25 other libraries, and loading them all took every
-// process of the node a third of its start.
+// libcurl is loaded with the first session. It needs about 25 other libraries; loading them all took a third
+// of each process's start.
 struct Curl {
     struct Function {
         void* address;
@@ -42,7 +43,7 @@ struct Curl {
 
 const Curl& curl()
 {
-    const AaCancelGuard whole; // a thread that ended inside would keep the loader's lock
+    const AaCancelGuard whole; // a thread that ends in here would keep the loader's lock
     static const Curl& loaded = *new Curl;
     return loaded;
 }
@@ -56,7 +57,8 @@ size_t readSource(char* room, size_t, size_t size, void* source)
     return file.hasFailed() ? CURL_READFUNC_ABORT : length;
 }
 
-// A download's file, opened when there is data, so that a failure before costs no old file.
+// The local file of a download. It is opened when there is data, so that an earlier failure destroys no old
+// file.
 struct Destination {
     int sessionId;
     const char* path;
@@ -67,7 +69,7 @@ struct Destination {
 
     bool open();
     bool write(std::span<const u8> bytes) { return open() && file.write(bytes); }
-    // An empty file has brought no data.
+    // For an empty download, this call opens the file.
     bool finish() { return open() && !file.close(); }
 };
 
@@ -89,7 +91,7 @@ bool Destination::open()
     return true;
 }
 
-// Without a destination the bytes are dropped.
+// Drops the bytes if destination is NULL.
 size_t writeDestination(char* bytes, size_t, size_t size, void* destination)
 {
     return !destination || static_cast<Destination*>(destination)->write({reinterpret_cast<u8*>(bytes), size})
@@ -97,7 +99,7 @@ size_t writeDestination(char* bytes, size_t, size_t size, void* destination)
                : 0;
 }
 
-// Without what would end the path of a URL, or its name at ";type=".
+// Escapes the characters that would end the path in a URL, or the name before ";type=".
 std::string escaped(std::string_view path)
 {
     std::string text;
@@ -140,7 +142,7 @@ public:
     EAaFileFtpClientSessionType type() const override { return EAaFileFtpClientSessionType_Local; }
 
 private:
-    // False, with a print that holds the complaint, when libcurl refuses.
+    // Sets an option. If libcurl refuses it, prints the complaint and returns false.
     template <class Value>
     bool set(const char* function, CURLoption option, Value value, const std::string& complaint)
     {
@@ -162,16 +164,17 @@ private:
 
     CURL* curl_ = nullptr;
     CURLM* loop_ = nullptr;                      // keeps the connection between transfers
-    curl_socket_t connection_ = CURL_SOCKET_BAD; // libcurl's, when it has kept one
+    curl_socket_t connection_ = CURL_SOCKET_BAD; // the socket of the connection that libcurl keeps
     std::string host_, directory_, password_;
     CURLcode lastError_ = CURLE_OK;
-    char errorText_[CURL_ERROR_SIZE] = ""; // libcurl may write here until its handle is gone
+    char errorText_[CURL_ERROR_SIZE] = ""; // libcurl may write here until its handle is destroyed
     std::unique_ptr<char[]> streamBuffer_; // of downloads
 };
 
 void LocalSession::destroyHandle()
 {
-    // libcurl says good-bye and would wait for the answer of a silent server until the time-out.
+    // libcurl sends QUIT and waits for the answer. Without this shutdown, a silent server would delay the
+    // call until the time-out.
     if (connection_ != CURL_SOCKET_BAD)
         shutdown(std::exchange(connection_, CURL_SOCKET_BAD), SHUT_RD);
     if (CURL* const handle = std::exchange(curl_, nullptr))
@@ -180,10 +183,10 @@ void LocalSession::destroyHandle()
         curl().destroyLoop(loop);
 }
 
-// As curl_easy_perform, which now and then misses an event of an FTP transfer and sleeps for a second.
+// Like curl_easy_perform, which sometimes misses an event of an FTP transfer and then sleeps for a second.
 CURLcode LocalSession::perform()
 {
-    connection_ = CURL_SOCKET_BAD; // libcurl may replace it before this thread is cancelled
+    connection_ = CURL_SOCKET_BAD; // if this thread is cancelled, the socket may already be another one
     static constexpr int longestSleepMs = 20;
     int isRunning = 1, left;
     CURLMcode failure = curl().add(loop_, curl_);
@@ -252,7 +255,7 @@ bool LocalSession::configure(const Login& login)
                aaFormat("failed to %s verbose output", isVerbose ? "enable" : "disable"));
 }
 
-// Logs in and lists the start directory.
+// Logs in and lists the start directory, to check the settings.
 bool LocalSession::verify()
 {
     static constexpr char function[] = "aaFileFtpClientVerifyCurlOptions";
@@ -303,7 +306,7 @@ Result LocalSession::setOption(u32 option, const SAaFileFtpClientOptValues& valu
     return code ? EAaFileFtpClientRet_CurlError : EAaFileFtpClientRet_Ok;
 }
 
-// An absolute path gives "//" behind the host, which is the server's root to libcurl.
+// For an absolute path, "//" follows the host. libcurl takes this as the root directory of the server.
 Result LocalSession::makeUrl(const char* path, std::string& url) const
 {
     static constexpr char function[] = "aaFileFtpClientMakeUrl";
@@ -320,7 +323,7 @@ Result LocalSession::makeUrl(const char* path, std::string& url) const
     return EAaFileFtpClientRet_Ok;
 }
 
-// From the source, or else to the destination.
+// Uploads the source, or downloads to the destination if source is NULL.
 Result LocalSession::transfer(const char* function, const std::string& url, u32 type, AaTransferFile* source,
                               Destination* destination)
 {

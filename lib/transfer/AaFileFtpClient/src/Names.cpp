@@ -44,7 +44,7 @@ const char* aaFileFtpClientTransferModeSymbolic(u32 mode)
                                                          : "invalid AaFile FtpClient transfer mode";
 }
 
-// The texts that readers of the log know, whichever libcurl is installed.
+// These texts stay the same for every version of libcurl, because people and programs search logs for them.
 const char* getCurlErrorString(int code)
 {
     static constexpr struct {

@@ -1,18 +1,18 @@
-// A session as the calls see it: in this process (LocalSession), or standing for one in another node's proxy
-// (RemoteSession). The calls have checked their arguments.
+// A session in this process (LocalSession) or in another node's proxy (RemoteSession). The public calls have
+// already checked the arguments.
 #pragma once
 #include "Common.h"
 #include <string>
 
 namespace ftp {
 
-constexpr u32 addressSize = 255; // of the server, and of server and path together
+constexpr u32 addressSize = 255; // the limit for the server, and for server and path together
 constexpr u32 credentialsSize = 128;
 
 struct Login {
-    const char* server; // as the caller has given it
-    std::string host;   // as it stands in a URL
-    u32 port;           // 0: the tag's, on the node that connects
+    const char* server; // as the caller wrote it
+    std::string host;   // as a URL needs it
+    u32 port;           // 0: the port in the tag of the node that connects
     const char *user, *password;
     u32 mode;
 };
@@ -42,12 +42,12 @@ protected:
 std::shared_ptr<Session> makeLocalSession(u32 id);
 std::shared_ptr<Session> makeRemoteSession(u32 id, TAaSysComNid node);
 
-// The process's sessions by their ids. Its lock is a leaf.
+// The process's sessions by their ids. No other lock is taken while its lock is held.
 class SessionTable {
 public:
     static constexpr u32 size = 100;
 
-    // The lowest free id for as long as this lives, and beyond when a session is stored under it.
+    // Reserves the lowest free id. The id becomes free again with this object, unless a session was stored.
     class Slot {
     public:
         Slot();
@@ -63,7 +63,7 @@ public:
         bool isStored_ = false;
     };
 
-    // NULL, with prints, when there is none.
+    // Prints errors and returns NULL if there is no such session.
     static std::shared_ptr<Session> find(const char* function, u32 id);
     static void remove(u32 id);
 };

@@ -7,7 +7,7 @@ namespace {
 
 struct Entry {
     bool isTaken = false;
-    std::shared_ptr<Session> session; // once it is open
+    std::shared_ptr<Session> session; // NULL until it is open
 };
 struct Table {
     std::mutex mutex;
@@ -63,7 +63,7 @@ std::shared_ptr<Session> SessionTable::find(const char* function, u32 id)
 
 void SessionTable::remove(u32 id)
 {
-    Entry removed; // ends after the lock
+    Entry removed; // destroyed after the lock is released
     const AaMutexLock lock(table().mutex);
     std::swap(removed, table().entries[id]);
 }

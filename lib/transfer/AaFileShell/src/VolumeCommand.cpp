@@ -1,4 +1,4 @@
-// "volume": the native folder behind each volume.
+// The shell command "volume" shows the native folder of each volume.
 #include "AaFilePrint.h"
 #include "AaFileShell.h"
 #include "AaFileSicFtp.h"

@@ -25,7 +25,7 @@ struct Words {
     const char *name, *text;
 };
 constexpr Words results[] = {
-    // from 0 downwards
+    // in the order 0, -1, -2, ...
     {"OK", "No error"},
     {"Timeout", "Timeout happened"},
     {"AccessViolation", "Cannot open file, perhaps permissions are wrong"},
@@ -111,7 +111,7 @@ AaFileWriteLock lockPart(const std::string& name, const char* destination)
 
 Result renamePart(const char* function, const char* name, const char* destination)
 {
-    if (AaTransferFile(destination, "r")) // somebody else has made it meanwhile
+    if (AaTransferFile(destination, "r")) // another transfer has created it meanwhile
         return print.fail(EAaFileSicFtpRet_FileAlreadyExists,
                           "%s(): file \"%s\" already exists, must be removed first!", function, destination);
     if (const int result = AaFileRename(name, destination))

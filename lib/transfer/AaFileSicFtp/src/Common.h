@@ -1,4 +1,4 @@
-// What client and server share beside the messages: prints, settings and temporary names.
+// Common to client and server, apart from the messages: prints, settings and temporary names.
 #pragma once
 #include "AaFileTransfer.h"
 #include "Protocol.h"
@@ -14,25 +14,25 @@ constexpr u32 defaultClientTimeout = 30 * microsecondsPerSecond;
 const char* resultName(i32 code);
 const char* resultText(i32 code);
 
-// From the tags, but never 0 and never more than a message can carry.
+// The values of the tags. They are never 0 and never exceed the size of a message.
 struct Sizes {
     u32 chunk, block;
 };
 Sizes readSizes();
 
-// The exported settings are plain words that any thread may read.
+// Accesses an exported setting, which other threads may read and write.
 inline std::atomic_ref<u32> shared(u32& setting)
 {
     return std::atomic_ref(setting);
 }
 
 constexpr char partSuffix[] = ".part", outdatedSuffix[] = ".outdated";
-// Empty when it would not fit into a name field.
+// Returns an empty text if the name would not fit into a message.
 std::string createTmpFileName(const std::string& name, const char* suffix);
 
-// For a temporary file. Also false when another transfer has made the destination meanwhile.
+// Locks a temporary file. The lock is also empty if another transfer has created the destination meanwhile.
 AaFileWriteLock lockPart(const std::string& name, const char* destination);
-// Gives a whole temporary file its final name. What an abandoned upload has left of it goes.
+// Gives a complete temporary file its final name. Removes the rest of an abandoned upload.
 Result renamePart(const char* function, const char* name, const char* destination);
 
 } // namespace sicftp

@@ -1,6 +1,6 @@
-// The messages of SicFtp. Every payload is one or two names, then 32-bit words, then perhaps data. The words
-// leave in big-endian order and are read in the order that the header tells. A response has its request's id
-// plus one; after a result other than OK its words are 0.
+// The messages of SicFtp. Every payload consists of one or two names, then 32-bit words, then perhaps data.
+// The words are sent in big-endian order, and read in the order that the message header names. The id of a
+// response is that of its request plus one. If its result is not OK, its words are 0.
 #pragma once
 #include "AaFileSicFtp.h"
 #include "AaMessage.h"
@@ -18,7 +18,7 @@ constexpr TAaSysComMsgId AAFILE_SICFTP_CREATE_DIR_REQ_MSG = 0x0BA5,
                          AAFILE_SICFTP_CREATE_DIR_RESP_MSG = 0x0BA6;
 constexpr TAaSysComMsgId AAFILE_SICFTP_GET_SIZE_REQ_MSG = 0x11D1, AAFILE_SICFTP_GET_SIZE_RESP_MSG = 0x11D2;
 constexpr TAaSysComMsgId AAFILE_SICFTP_EXISTS_REQ_MSG = 0x1F14, AAFILE_SICFTP_EXISTS_RESP_MSG = 0x1F15;
-// Inside the server's node, without payload.
+// Only within the server's node, without payload.
 constexpr TAaSysComMsgId AAFILE_SICFTP_GC_TIMER_MSG = 0x0A8A;
 constexpr TAaSysComMsgId AAFILE_SICFTP_WORKER_RESULT_MSG = 0x4520;
 
@@ -51,12 +51,12 @@ struct GetRequest {
     Name name;
     u32 offset;
 };
-struct GetResponse { // then length bytes and the padding
+struct GetResponse { // followed by length bytes and the padding
     Name name;
     i32 retcode;
     u32 filesize, offset, last, length;
 };
-struct PutRequest { // then room for the client's block size, and the padding
+struct PutRequest { // followed by a block of the client's block size and the padding
     Name name;
     u32 filesize, offset, last, length;
 };
@@ -69,10 +69,10 @@ struct ListRequest {
     Name name;
     u32 offset, maxEntries;
 };
-struct ListResponse { // then the entries as lines with a NUL behind the last, and the padding
+struct ListResponse { // followed by the entries as lines, a NUL and the padding
     Name name;
     i32 retcode;
-    u32 entriesWritten; // of the whole listing
+    u32 entriesWritten; // number of entries of the whole listing
     u32 offset, entries;
 };
 struct CopyRequest {
@@ -108,7 +108,8 @@ void swapWords(Record& record)
         AaSysComEnd32Swap(reinterpret_cast<u8*>(&record) + names, (sizeof record - names) / sizeof(u32));
 }
 
-// The record, the data and so many zeros; empty when the pool is.
+// Creates a message of the record, the data and so many zeros. Returns an empty one if the pool has no
+// message.
 template <class Record>
 AaMessage encode(TAaSysComMsgId id, TAaSysComSicad receiver, Record record, std::span<const u8> data = {},
                  size_t zeros = 0)
@@ -124,7 +125,7 @@ AaMessage encode(TAaSysComMsgId id, TAaSysComSicad receiver, Record record, std:
     return message;
 }
 
-// In host order, and with names that end.
+// Returns the record in host order, with NULs at the ends of its names.
 template <class Record>
 Record decode(const AaMessage& message)
 {

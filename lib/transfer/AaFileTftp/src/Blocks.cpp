@@ -3,12 +3,12 @@
 namespace tftp {
 namespace {
 
-// A block with room for its header, so that it is sent from where it was read.
+// A block with room for its header, so that it can be sent without a copy.
 class Slot {
 public:
     explicit Slot(u32 blockSize) : bytes_(headerSize + blockSize) {}
 
-    // Closes the file at its end.
+    // Reads the next block, and closes the file at its end.
     bool fetch(AaTransferFile& file)
     {
         size_ = headerSize + file.read(std::span(bytes_).subspan(headerSize));
@@ -26,7 +26,7 @@ private:
     size_t size_ = 0;
 };
 
-// For a block that has been sent once.
+// Waits for the ACK of a block that has been sent once.
 Outcome awaitAckOrResend(const char* function, Connection& connection, Slot& slot, u16 block)
 {
     for (u32 resends = 0;;) {

@@ -1,4 +1,5 @@
-// The data phase of a transfer, the same for client and server: one block is on its way at a time.
+// The data phase of a transfer, for client and server. Each block is sent only after the ACK for the one
+// before.
 #pragma once
 #include "Connection.h"
 #include <functional>
@@ -6,21 +7,22 @@
 
 namespace tftp {
 
-// Reads every block once, the next one while the last is on its way. mayGoOn(isLast), if given, is asked
-// before a block is first sent.
+// Sends a file. It reads the next block while it waits for an ACK. If mayGoOn is given, mayGoOn(isLast) is
+// called before each block, and false ends the transfer.
 Outcome sendFile(const char* function, Connection& connection, const char* path, u32 blockSize,
                  const std::function<bool(bool)>& mayGoOn = {});
 
-// A block is acknowledged when it has been written, the last one when the file has been closed.
+// Receives a file. Each block is acknowledged after it has been written, the last one after the file has been
+// closed.
 struct Receiver {
     const char* function;
     Connection& connection;
     u32 blockSize;
     bool isServer;
-    // Writes a block, and closes the file after the last; the error to tell when that fails.
+    // Writes a block, and closes the file after the last one. On failure, it returns the error for the peer.
     std::function<std::optional<Error>(std::span<const u8> data, bool isLast)> store;
 
-    // hasFirstBlock: the connection's last wait has brought it.
+    // hasFirstBlock means that the connection already has the first block.
     Outcome run(bool hasFirstBlock = false) const;
 };
 

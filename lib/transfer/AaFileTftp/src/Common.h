@@ -9,10 +9,10 @@
 namespace tftp {
 
 constexpr AaResultPrint print{{aaRadKey("AaFileTftp")}};
-// A debug print whose arguments cost nothing while it is off: there are several for every block.
+// A debug print whose arguments are only evaluated if it is on. Several of them run for every block.
 #define TFTP_TRACE(...) (AaConfigRadGetValue(tftp::print.featureId) ? tftp::print.dbg(__VA_ARGS__) : void())
 
-// As they travel in ERROR packets; a peer may send others.
+// The error codes in ERROR packets. A peer may send others.
 enum class Error : u16 {
     Undefined,
     FileNotFound,
@@ -25,14 +25,14 @@ enum class Error : u16 {
     RejectOAck
 };
 
-// How a step or a transfer has ended.
+// The result of a step or a whole transfer.
 enum class Outcome {
     Ok,
     Timeout,
     LocalError,
-    LocalCommError,  // the peer has broken the protocol
+    LocalCommError,  // the peer has violated the protocol
     RemoteCommError, // the peer has sent an ERROR
-    ControlTaskError // the close request has come
+    ControlTaskError // the control task has sent a close request
 };
 
 const char* nameOf(Error error);
@@ -50,10 +50,10 @@ struct Address {
     }
     sockaddr_in native() const { return {AF_INET, htons(port), {htonl(host)}}; }
     bool operator==(const Address&) const = default;
-    // Between the marks that tell the log an address. Port 0 is left out.
+    // Returns the address between the marks that the log uses for addresses. Port 0 is left out.
     std::string text() const;
 };
-// By the rules of inet_addr; INADDR_NONE for what is no address.
+// Parses an address like inet_addr. Returns INADDR_NONE if it is invalid.
 u32 parseHost(const char* text);
 
 constexpr char serverPortTag[] = "qox.service.aafile.tftp.server.port";
@@ -68,7 +68,7 @@ struct Timing {
     u32 resends;
 
     static Timing perTry(u32 seconds, u32 resends);
-    // A total time as tries of about ten seconds.
+    // Divides a total time into tries of about ten seconds.
     static Timing split(u32 seconds);
 };
 

@@ -21,7 +21,7 @@ bool tellFailure(const char* function, bool isSent)
     return isSent;
 }
 
-// As poll, through signals.
+// Like poll, but continues after signals.
 int awaitInput(int socket, u64 deadline)
 {
     pollfd input{socket, POLLIN};
@@ -56,7 +56,7 @@ u16 Connection::ownPort() const
     return Address::of(native).port;
 }
 
-// Tries again after 0.5 s, then after pauses that grow by a second, and last at the end of the budget.
+// Tries again after 0.5 s, then after pauses that grow by one second. The last try is at the end of budgetMs.
 bool Connection::send(const void* packet, size_t size, Address receiver, u32 budgetMs) const
 {
     const sockaddr_in native = receiver.native();
@@ -111,7 +111,8 @@ void Connection::sendAck(u16 block) const
     tellFailure(function, send(packet.data(), packet.size(), peer_, shortBudgetMs));
 }
 
-// A stranger who cannot be reached does not hold up the transfer.
+// For any address but the peer, there is only one try, so that an unreachable sender does not delay the
+// transfer.
 void Connection::sendError(Address receiver, Error error) const
 {
     const std::string packet = makeError(error);
@@ -133,7 +134,7 @@ void Connection::beginWait()
     lastDeadline_ = deadline_ + wait + aaSecond;
 }
 
-// For a packet that brings the transfer no further.
+// Call this after a packet that does not advance the transfer.
 void Connection::prolongWait()
 {
     deadline_ = std::min(aaNow() + u64(timing_.waitMs) * aaMillisecond, lastDeadline_);
@@ -145,9 +146,9 @@ Outcome Connection::receive(u32 blockSize)
     sockaddr_in sender;
     socklen_t size = sizeof sender;
     ssize_t length;
-    do { // what was announced may be gone again, for a wrong checksum
+    do { // after poll, the kernel may still drop a packet with a wrong checksum
         TFTP_TRACE("%s(): BEGIN poll() %s", waiting, peer_.text().c_str());
-        // A flood leaves always something to read.
+        // The deadline is checked here too, because during a flood there is always something to read.
         const int ready = aaNow() < lastDeadline_ ? awaitInput(socket_.get(), deadline_) : 0;
         if (ready == 0) {
             TFTP_TRACE("%s(): END poll() %s (timeout)", waiting, peer_.text().c_str());
@@ -165,7 +166,7 @@ Outcome Connection::receive(u32 blockSize)
     return Outcome::Ok;
 }
 
-// The peer's next packet, with a whole header and other than ERROR.
+// Waits for the peer's next packet. It has a complete header and is not an ERROR.
 Outcome Connection::awaitPacket(u32 blockSize, bool fromAnyPort)
 {
     const u32 ownHost = local_.host == INADDR_ANY ? INADDR_LOOPBACK : local_.host;
@@ -236,9 +237,9 @@ Outcome Connection::awaitFirstAnswer(Opcode plain, u32 blockSize)
             return outcome;
         if (packet().opcode() != plain || packet().block() == first || sender_ == peer_)
             break;
-        sendError(sender_, Error::UnknownTransferID); // of some other transfer
+        sendError(sender_, Error::UnknownTransferID); // it belongs to another transfer
     }
-    peer_ = sender_; // also a refusal has to reach the port that has answered
+    peer_ = sender_; // a refusal must also go to the port that has answered
     if (packet().opcode() == Opcode::OAck)
         return judgeOAck(function, plain, blockSize);
     if (packet().opcode() != plain || received_ > controlPacketSize)
@@ -274,8 +275,8 @@ Outcome Connection::awaitData(u16 block, u32 blockSize)
 Outcome Connection::awaitAck(u16 block)
 {
     static constexpr char function[] = "AaFileTftpConnectionWaitAck";
-    // Once: a peer that has missed the block repeats its last answer, perhaps more often than we would
-    // resend.
+    // The deadline is not prolonged here. A peer that has missed the block repeats its last answer, perhaps
+    // more often than this side sends the block again.
     beginWait();
     for (;;) {
         TFTP_TRACE("%s(): Waiting ack for block %d", function, block);
@@ -290,7 +291,7 @@ Outcome Connection::awaitAck(u16 block)
                    acknowledged ? "" : "(=> ACK on OACK)");
         if (!isOlder(acknowledged, block))
             break;
-        // Answering it would double every packet from here on.
+        // An answer to a duplicate would double every packet from here on.
         TFTP_TRACE(
             "%s(): Received duplicate ACK on block %d while waiting for ACK on block %d! (will be ignored)",
             function, acknowledged, block);

@@ -1,8 +1,8 @@
-// One transfer's socket and its peer: sending with patience, and waiting for the packet that is due.
+// The socket of one transfer. It sends packets, repeatedly if necessary, and waits for the expected one.
 //
-// Whatever does not come from the peer is answered with an ERROR and does not touch the transfer. The peer is
-// an address and a port; only a client, until its first answer, takes any port of the server for it. Block
-// numbers wrap, so "older" means up to half their range behind.
+// Packets of other senders are answered with an ERROR and don't affect the transfer. The peer is identified
+// by address and port. Only until the first answer, a client accepts any port of the server. Block numbers
+// wrap around. So a block is older if it is at most half their range behind.
 #pragma once
 #include "AaDescriptor.h"
 #include "Packet.h"
@@ -12,7 +12,7 @@ namespace tftp {
 
 class Connection {
 public:
-    // False, with a print, when there is no socket.
+    // If there is no socket, an error is printed, and the connection is false.
     Connection(Address local, Address peer, Timing timing);
     explicit operator bool() const { return bool(socket_); }
     const Address& peer() const { return peer_; }
@@ -21,20 +21,21 @@ public:
 
     bool sendRequest(Opcode opcode, const char* fileName, u32 blockSize) const;
     bool sendOAck(u32 blockSize) const;
-    // The packet has room for its header before the data.
+    // The packet has room for the header before its data.
     bool sendData(std::span<u8> packet, u16 block) const;
     void sendAck(u16 block) const;
-    // Tells the peer, and notes the error as the transfer's.
+    // Sends the error to the peer, and sets error().
     Outcome abort(Error error, Outcome outcome = Outcome::LocalError);
 
-    // A client's first wait: for an OACK of this size, or else for DATA 1 (plain is Data) or ACK 0 (Ack).
+    // The first wait of a client. Besides an OACK for this block size, it accepts DATA 1 if plain is Data,
+    // and ACK 0 if plain is Ack.
     Outcome awaitFirstAnswer(Opcode plain, u32 blockSize);
     Outcome awaitData(u16 block, u32 blockSize);
     Outcome awaitAck(u16 block);
-    // What the last wait has accepted.
+    // The packet that the last wait has accepted.
     Packet packet() const { return {std::span(buffer_).first(received_)}; }
 
-    // The ERROR that has ended the transfer, and its text if it was the peer's.
+    // The error that has ended the transfer, and its text if the peer has sent it.
     Error error() const { return error_; }
     const std::string& errorText() const { return errorText_; }
     void traceExit(const char* function, Outcome outcome) const;
@@ -54,10 +55,10 @@ private:
     Address local_, peer_, sender_;
     Timing timing_;
     u64 deadline_ = 0;       // of the current wait
-    u64 lastDeadline_ = 0;   // however often it is prolonged
-    std::vector<u8> buffer_; // one byte more than a block may have, to notice those that have more
+    u64 lastDeadline_ = 0;   // the latest time to which deadline_ can be prolonged
+    std::vector<u8> buffer_; // one byte longer than a packet may be, to recognise longer ones
     size_t received_ = 0;
-    bool isOAckFresh_ = false; // the server may not have heard our answer to it yet
+    bool isOAckFresh_ = false; // the server may not have received the answer to its OACK
     Error error_ = Error::Undefined;
     std::string errorText_;
 };

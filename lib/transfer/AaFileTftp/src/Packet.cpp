@@ -15,7 +15,7 @@ std::string field(const std::string& text)
     return text + '\0';
 }
 
-// Takes the first text off the bytes.
+// Removes the first text from the bytes and returns it.
 std::string takeField(std::span<const u8>& bytes)
 {
     const std::string text(bytes.begin(), std::ranges::find(bytes, '\0'));

@@ -1,4 +1,4 @@
-// What TFTP, SicFtp and FTP have in common: local files that a peer has named, and settings from tags.
+// Common to TFTP, SicFtp and FTP: local files whose names come from a peer, and settings from tags.
 #pragma once
 #include "AaConfigTag.h"
 #include "AaResultPrint.h"
@@ -11,38 +11,40 @@
 #include <span>
 #include <string>
 
-// The owner of a stream on a volume. A FIFO, socket or device is never opened, because that might wait for
-// ever: for reading it is missing, for writing it is refused.
+// A file on a volume that is closed automatically. It never opens a FIFO, socket or device, because that
+// could block forever. Such a file counts as missing for reading, and is refused for writing.
 class AaTransferFile {
 public:
     AaTransferFile() = default;
-    // *error, if asked for, gets the errno of a failed open.
+    // If the open fails and error is not NULL, *error is its errno.
     AaTransferFile(const char* path, const char* mode, int* error = nullptr);
 
     explicit operator bool() const { return bool(stream_); }
     SAaFileStream* get() const { return stream_.get(); }
 
-    // Less than was asked for at the end of the file, and after an error, which hasFailed() tells.
+    // Returns less than the room at the end of the file and after an error; then ask hasFailed().
     size_t read(std::span<u8> room) const;
     bool hasFailed() const { return aaFileHasFailed(get()); }
-    // All of it; errno tells why not.
+    // Writes all bytes. Returns false on failure, with an errno.
     bool write(std::span<const u8> bytes) const;
-    // The result of AaFileClose, 0 when nothing is open.
+    // Returns the result of AaFileClose, or 0 if no file is open.
     int close() { return stream_ ? AaFileClose(stream_.release()) : 0; }
 
 private:
     AaFileStream stream_;
 };
 
-// Empty while another process or thread writes the file: a transfer is refused then, and does not wait.
+// Returns an empty lock if another process or thread writes the file. The transfer is then refused and does
+// not wait.
 inline AaFileWriteLock aaTransferLock(const char* path)
 {
     return AaFileWriteLock(aaNativePath(path), false);
 }
 
-// Whether a component of the path is "..".
+// Returns whether a component of the path is "..".
 bool aaTransferPathClimbs(std::string_view path);
-// The native path in one spelling. Empty for an unknown volume, and for a path that climbs.
+// Returns the normalised native path. Returns an empty text for an unknown volume, and for a path that
+// contains "..".
 std::string aaTransferResolve(const char* path);
 
 inline u32 aaTransferSetting(const char* tag, u32 fallback)
@@ -51,7 +53,7 @@ inline u32 aaTransferSetting(const char* tag, u32 fallback)
     return fallback;
 }
 
-// Blocks until the tag holds a T other than 0. For one waiting thread per tag.
+// Waits until the tag has the type T and a value other than 0. Only one thread may wait for a tag.
 template <class T, const char* tag>
 void aaTransferAwaitTag(AaFeaturePrint log, const char* listenerName)
 {

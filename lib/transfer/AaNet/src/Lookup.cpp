@@ -1,4 +1,4 @@
-// The system's user and group databases, from any thread.
+// Reads the system's user and group databases. Any thread may call this.
 #include "AaTagValues.h"
 #include "Rules.h"
 #include <cerrno>
@@ -11,7 +11,7 @@
 namespace AaNet {
 
 namespace {
-// An entry with the memory that its texts lie in.
+// An entry and the memory of its texts.
 template <class Record>
 struct Entry {
     Record record;
@@ -30,7 +30,7 @@ std::optional<Entry<Record>> lookUp(int (*get)(Key, Record*, char*, size_t, Reco
     return found ? std::optional(std::move(entry)) : std::nullopt;
 }
 
-// Callers keep the pointer, so an entry stays for good, once for each name and number.
+// Callers keep the pointer, so entries are never released. There is one for each name and number.
 const group* lastingGroup(const char* name)
 {
     static std::mutex mutex;

@@ -1,5 +1,5 @@
-// One request and its response, seen from either side. What an object still holds at its end is wiped: it may
-// be a password or a hash, and the pool is everybody's.
+// One request and its response, for the client and the service. Remaining messages are wiped at the end,
+// because they may contain a password or a hash, and every process can read the pool.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComOwnAddress.h"
@@ -25,14 +25,14 @@ public:
     ~MessageSender();
 
     void initWithNewCommunicationPoint();
-    void initWithExistingCommunicationPoint(void** msg); // takes over a received request
+    void initWithExistingCommunicationPoint(void** msg); // takes ownership of a received request
     void uninitComPoint() { comPoint_.reset(); }
     bool isSysComInternallyInitialized() const { return comPoint_.has_value(); }
 
-    Result createMessage(EMessageType type, unsigned short payloadSize); // of zeros
+    Result createMessage(EMessageType type, unsigned short payloadSize); // zeroed
     Result sendMessage(EMessageType type);
     Result receiveMessage(EMessageType type, unsigned timeoutMicroseconds);
-    void* getPayload(EMessageType type, size_t leastSize) const; // NULL for one that is shorter
+    void* getPayload(EMessageType type, size_t leastSize) const; // NULL if it is shorter
     static const char* getMsgTypeStr(EMessageType type);
 
     const AaMessage& request() const { return messages_[Request]; }
@@ -100,7 +100,7 @@ public:
     {
     }
 
-    // A request that is too short fails, but is taken over and can be answered.
+    // Fails for a request that is too short, but takes ownership of it, so that it can be answered.
     MessageSender::Result initWithReqData(void** msg)
     {
         if (!msg || !*msg)

@@ -10,14 +10,14 @@ constexpr int shortestName = 4, longestName = AANET_USERNAME_SIZE - 1;
 constexpr size_t longestVsftpdEntry = 399, longestDirectory = longestVsftpdEntry - (sizeof "local_root=" - 1);
 constexpr std::string_view sftpHome = "/upload";
 
-bool isAlphanumeric(std::string_view name) // in every locale
+bool isAlphanumeric(std::string_view name) // independent of the locale
 {
     return std::ranges::all_of(name, [](char c) {
         return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
     });
 }
 
-// It becomes a field of the passwd line and a line of the account's vsftpd file.
+// The directory is written into a field of /etc/passwd and a line of the account's vsftpd file.
 bool fitsAccountFiles(std::string_view directory)
 {
     return directory.size() <= longestDirectory &&

@@ -1,4 +1,4 @@
-// What the calls and the service have in common: results, and the rules for names and accounts.
+// Common to the calls and the service: results, and the rules for names and accounts.
 #pragma once
 #include "AaResultPrint.h"
 #include "AaNetMsg.h"
@@ -25,17 +25,17 @@ struct User {
     gid_t gid;
     std::string gecos, home;
 };
-// None: errno tells why, and is 0 when there just is no such entry.
+// Return nothing if there is no such entry. errno is then 0, or the error of the lookup.
 std::optional<User> findUser(const char* name);
 std::optional<gid_t> findGroup(const char* name);
 bool isUidTaken(uid_t uid);
 
-// Each check prints why it refuses.
+// Each check prints the reason for a refusal.
 EAaNetStatus aaNetCheckUsername(const char* username);
 bool userExists(const char* function, const char* username);
 EAaNetStatus aaNetFTPCheckAddUserParams(const char* username, const char* password, const char* directory);
 EAaNetStatus aaNetCheckDeleteUserParams(const char* username);
 
-bool aaNetIsUserAuthTokenChangeSupported(std::string_view username); // a built-in account
+bool aaNetIsUserAuthTokenChangeSupported(std::string_view username); // true for built-in accounts
 
 } // namespace AaNet

@@ -1,4 +1,5 @@
-// What gzip and xz streams have in common: opening, the file below, and how misuse is reported.
+// The common parts of gzip and xz streams: opening, the file that holds the compressed bytes, and reports of
+// misuse.
 #pragma once
 #include "AaFileStreams.h"
 #include "AaFilePrint.h"
@@ -6,7 +7,7 @@
 #include <string>
 
 using AaFileBytes = std::unique_ptr<u8, AaMemRelease>;
-// NULL also for more than a pooled block can hold.
+// Returns NULL if there is no memory, or if size exceeds that of the largest block.
 AaFileBytes compressedBuffer(u64 size);
 
 constexpr u32 defaultBufferSize = 16384;
@@ -16,11 +17,11 @@ constexpr std::string_view aaXzMagicHeader{"\xFD"
                                            6};
 constexpr std::string_view gzMagicHeader = "\x1F\x8B";
 
-// Reports a caller's mistake, with and without a print of its own.
+// Both report a caller's mistake; printMisuse also prints it.
 void raiseMisuse(const char* function, const char* what);
 void printMisuse(const char* function, const char* format, ...) AA_PRINTF(2, 3);
 
-// What an open call asks for, once it has been found good.
+// The arguments of an open call. isGood() checks them and sets the last two fields.
 struct CompressedOpening {
     const char* function;
     const char* path;
@@ -29,25 +30,25 @@ struct CompressedOpening {
     u32 attributes = 0; // AAFILE_ATTR_READ or AAFILE_ATTR_WRITE
     AaFilePlace place;
 
-    bool isGood(); // reports what is wrong
+    bool isGood(); // reports a mistake
     bool reads() const { return attributes == AAFILE_ATTR_READ; }
     SAaFileStream* open() const;
 };
 
-// The file below a compressed stream.
+// The file that holds the compressed bytes.
 struct CompressedFile {
     SAaFileStream* stream = nullptr;
 
     bool reads() const { return stream->attributes == AAFILE_ATTR_READ; }
     const char* name() const { return stream->absPath; }
     bool write(const u8* data, size_t size) { return AaFileWrite(data, 1, size, stream) == size; }
-    // Less than size bytes only with ended or failed set.
+    // Sets ended or failed if it returns less than size bytes.
     u32 read(u8* buffer, u32 size, bool& ended, bool& failed);
     bool close();
 };
 
-// Stream has a file and start(opening, further...). The file is opened last, so that a failure leaves it
-// alone.
+// Stream has the member file and the function start(opening, further...). The file is opened last, so that a
+// failure before leaves it unchanged.
 template <class Stream, class... Further>
 Stream* openCompressed(CompressedOpening opening, Further... further)
 {
@@ -101,7 +102,7 @@ u32 writeCompressed(const char* function, const char* kind, const void* buffer, 
     return stream->write(static_cast<const u8*>(buffer), length);
 }
 
-// Finishes what is being written, closes the file and releases the stream. 0 or -1.
+// Writes the rest of the data, closes the file and releases the stream. Returns 0 or -1.
 template <class Stream>
 i32 closeCompressed(const char* function, const char* kind, Stream* stream)
 {

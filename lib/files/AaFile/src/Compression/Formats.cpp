@@ -1,4 +1,4 @@
-// Telling compressed files by their first bytes, and compressing those of a tree that are not.
+// Recognises compressed files by their first bytes, and compresses the other files of a tree.
 #include "AaFileGz.h"
 #include "AaFileHelpers.h"
 #include "AaFileXz.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Up to 8 bytes of the file; nothing when it can't be opened.
+// Returns up to 8 bytes of the file, or nothing if it can't be opened.
 std::optional<std::string> bytesAt(const char* function, const char* path, u32 offset)
 {
     const AaCancelGuard whole;
@@ -77,7 +77,8 @@ bool hasCompressedMagicNumber(const char* path)
 bool checkAndCompress(const char* path, bool removeSource)
 {
     static constexpr u32 bufferSize = 1 << 20, fastestPreset = 0;
-    // Half a twin, from a process that was killed, would pass for the whole.
+    // The compressed file gets its final name when it is complete. Otherwise, the part that a killed process
+    // leaves would be taken for the whole file.
     static constexpr char unfinishedEnding[] = ".xz.new";
     if (!aaFileIsFiletype(path, AaFileType::Regular) || hasCompressedMagicNumber(path) ||
         std::string_view(path).ends_with(unfinishedEnding))

@@ -1,5 +1,5 @@
-// gzip streams. Writing leaves header and trailer to zlib; reading takes them apart here, so that a second
-// member can follow the first. Other bytes behind a member are dropped.
+// gzip streams. For writing, zlib makes header and trailer. Reading parses them here, because a file may hold
+// several members. Any other bytes after a member are ignored.
 #include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
@@ -42,17 +42,17 @@ private:
     z_stream coder_ = {};
     enum { None, Inflating, Deflating } coding_ = None;
     u32 bufferSize_ = 0;
-    AaFileBytes input_;        // reading: compressed bytes; writing: gathered small writes
+    AaFileBytes input_;        // reading: compressed bytes; writing: small writes, collected
     AaFileBytes output_;       // reading: plain bytes, up to twice the buffer size; writing: compressed ones
-    const u8* next_ = nullptr; // reading: plain bytes that have not been delivered
-    u32 available_ = 0;        // reading: their count; writing: bytes gathered
+    const u8* next_ = nullptr; // reading: the plain bytes not yet returned
+    u32 available_ = 0;        // reading: their number; writing: bytes in input_
     u32 check_ = 0;            // CRC of the member's data so far
     bool headerExpected_ = true;
     bool hasMember_ = false;
     bool fileEnded_ = false;
 };
 
-// Marks the stream; what was read or written with it can't be trusted any more.
+// Marks the stream as failed: none of its data can be trusted any more.
 bool SAaFileGzStream::fail(const char* function, const char* what, int reason)
 {
     if (reason)
@@ -96,7 +96,7 @@ void SAaFileGzStream::endCoder()
     coding_ = None;
 }
 
-// Gets input when there is none; also true, with none, at the end of the file.
+// Reads more input if there is none left. Also returns true at the end of the file, without input.
 bool SAaFileGzStream::load()
 {
     if (coder_.avail_in || fileEnded_)
@@ -112,7 +112,7 @@ bool SAaFileGzStream::load()
     return !readFailed;
 }
 
-// -1 at the end of the file.
+// Returns -1 at the end of the file.
 int SAaFileGzStream::nextByte()
 {
     if (!load() || coder_.avail_in == 0)
@@ -210,7 +210,7 @@ bool SAaFileGzStream::readTrailer()
     return true;
 }
 
-// Fills the room, or up to the end of the member, whose trailer is checked.
+// Decompresses up to room bytes. At the end of the member, it checks the trailer.
 bool SAaFileGzStream::inflateTo(u8* target, u32 room, u32& produced)
 {
     static constexpr char function[] = "aaFileGzReadDecomp";
@@ -252,13 +252,13 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
             if (!load())
                 fail("aaFileGzReadHead", "Failed to read data from input");
             else if (coder_.avail_in == 0)
-                break; // the end after a whole member
+                break; // the file ends after a whole member
             else
                 readHeader();
             continue;
         }
         u32 produced = 0;
-        if (wanted >= 2 * u64(bufferSize_)) { // without a copy
+        if (wanted >= 2 * u64(bufferSize_)) { // decompress without a copy
             if (inflateTo(target + delivered, wanted, produced))
                 delivered += produced;
             else
@@ -273,7 +273,7 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
     return failed ? 0 : delivered;
 }
 
-// Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.
+// Writes compressed bytes only when the buffer is full. After a failure, the file is damaged.
 bool SAaFileGzStream::compress(const u8* data, u32 length, int flush)
 {
     static constexpr char function[] = "aaFileGzWriteComp";

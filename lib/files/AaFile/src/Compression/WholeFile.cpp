@@ -1,5 +1,5 @@
-// One file compressed or decompressed into another. gzip and xz go the same road and differ in their stream
-// calls and in the wording of their prints.
+// Compresses or decompresses one file into another. gzip and xz do this in the same steps, but differ in
+// their stream calls and print texts.
 #include "AaFileHelpers.h"
 #include "AaFileStreamFailures.h"
 #include "AaFileWriteLock.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// A print, and which of the two paths it names after the function.
+// A print text. After the function's name, it contains these paths.
 struct Text {
     enum Names { Both, Source, Destination };
     const char* format;
@@ -82,7 +82,8 @@ struct Job {
               shown(destination));
         return false;
     }
-    // What the job's success is after a close. When it has failed before, a failed close is only a warning.
+    // Returns whether the job is still good after a close. If it had failed before, a failed close is only a
+    // warning.
     bool afterClose(bool good, int closeResult, const Text& text, const Text& inCleanup) const
     {
         return closeResult == 0 ? good : good ? fail(text) : fail(inCleanup, Wrn);
@@ -111,7 +112,8 @@ struct Job {
     }
 };
 
-// Ends at the size that the source had at the start, so that a growing file can't hold the caller.
+// Stops at the size that the source had at the start. Otherwise, a growing file could keep the caller busy
+// forever.
 template <class Format>
 bool pourIn(const Job& job, SAaFileStream* plain, auto* packed)
 {

@@ -1,4 +1,4 @@
-// xz streams. A file may hold several, one after the other. Other bytes behind a stream are dropped.
+// xz streams. A file may hold several, one after the other. Any other bytes after a stream are ignored.
 #include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
@@ -40,7 +40,7 @@ lzma_ret SAaFileXzStream::startDecoder()
 
 bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
 {
-    bufferSize_ = std::max<u32>(opening.bufferSize, aaXzMagicHeader.size()); // the first read brings it whole
+    bufferSize_ = std::max<u32>(opening.bufferSize, aaXzMagicHeader.size()); // one read gets the header
     buffer_ = compressedBuffer(bufferSize_);
     if (!buffer_)
         return print.fail(false,
@@ -58,7 +58,7 @@ bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
     return true;
 }
 
-// Gets input when there is none. False when the file can't be read or is no xz file.
+// Reads more input if there is none left. Returns false if the file can't be read or is not an xz file.
 bool SAaFileXzStream::load()
 {
     if (coder_.avail_in || fileEnded_)
@@ -74,7 +74,8 @@ bool SAaFileXzStream::load()
     return !failed;
 }
 
-// Whether another stream follows, perhaps behind zeros. The decoder then has its magic bytes.
+// Returns whether another stream follows, perhaps after zeros. If so, the decoder has already taken its magic
+// bytes.
 bool SAaFileXzStream::continues()
 {
     size_t matched = 0;
@@ -96,7 +97,7 @@ bool SAaFileXzStream::continues()
     return true;
 }
 
-// A file that was cut short gives its data up to the cut.
+// A truncated file returns its data up to the cut.
 u32 SAaFileXzStream::read(u8* target, u32 length)
 {
     coder_.next_out = target;
@@ -120,7 +121,7 @@ u32 SAaFileXzStream::read(u8* target, u32 length)
     return failed ? 0 : length - u32(coder_.avail_out);
 }
 
-// Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.
+// Writes compressed bytes only when the buffer is full. After a failure, the file is damaged.
 bool SAaFileXzStream::encode(const char* function, lzma_action action)
 {
     lzma_ret result = LZMA_OK;

@@ -1,4 +1,4 @@
-// Copies of files and trees between volume paths.
+// Copies files and trees between volume paths.
 #include "AaFileCopy.h"
 #include "AaFileHelpers.h"
 #include "AaFileVolumes.h"
@@ -13,13 +13,13 @@
 
 namespace {
 
-// Source or destination.
+// The source or the destination of a copy.
 struct End {
     const char* path;
     AaFilePlace place;
     std::string native;
 
-    // Runs of slashes become one, as in the paths of a listing. False when the path is too long.
+    // Replaces several slashes by one, as in the paths of a listing. Returns false if the path is too long.
     bool resolve()
     {
         native = place.mountPath;
@@ -29,7 +29,7 @@ struct End {
         return native.size() < PATH_MAX;
     }
     std::string folder() const { return native.ends_with('/') ? native : native + '/'; }
-    // In one spelling, without links and dots.
+    // The canonical path, without links and dots.
     std::string realFolder() const
     {
         std::error_code error;
@@ -48,8 +48,8 @@ EAaFileRet check(const char* function, End& source, End& destination)
     return result;
 }
 
-// Stored bytes are copied as they are. On the encrypted volume a plain file would lie open to everybody but
-// the volume's own streams, so only what has come from there may go back.
+// Copies the stored bytes as they are. Therefore, a file may be copied to the encrypted volume only if it is
+// encrypted: any program could read a plain file there, except the volume's own streams.
 EAaFileRet copyTo(const End& destination, const char* from, const char* to, const SAaFileStat& status,
                   bool preserve)
 {
@@ -100,7 +100,8 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
     return result;
 }
 
-// Backwards, so that a directory comes before its contents. A lost owner never hides a lost file.
+// Copies from the last entry to the first, so that a directory comes before its contents. A failed change of
+// the owner never hides a failed copy.
 EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const End& source,
                        const End& destination, bool preserve, EAaFileRet result)
 {
@@ -111,7 +112,7 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
         std::string below = entry->path + belowAt;
         const mode_t mode = entry->stat.mode;
         if (S_ISDIR(mode))
-            below.pop_back(); // with its slash, a link in its place would be followed
+            below.pop_back(); // with a slash at the end, a link in its place would be followed
         const std::string from = fromFolder + below, to = toFolder + below;
         if (!S_ISDIR(mode) && !S_ISREG(mode) && !S_ISLNK(mode)) {
             print.wrn("%s(): %s is not a regular file and is not copied", function, from.c_str());

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Should a FIFO have taken the file's place since it was looked at, the open still returns.
+// With these flags, the open returns even if a FIFO has replaced the file since the last check.
 constexpr int openFlags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
 
 bool aligned(int result, const char* function, const char* what, const char* call, const char* path)
@@ -28,7 +28,7 @@ bool aligned(int result, const char* function, const char* what, const char* cal
     return false;
 }
 
-// changeMode and changeOwner are chmod and chown, bound to the copy.
+// changeMode and changeOwner are chmod and chown with the copy as their first argument.
 EAaFileRet align(const char* function, const char* path, mode_t mode, const SAaFileStat& status,
                  bool preserve, auto changeMode, auto changeOwner)
 {
@@ -41,7 +41,7 @@ EAaFileRet align(const char* function, const char* path, mode_t mode, const SAaF
     return EAaFileRet_AttributeError;
 }
 
-// Asked before the destination is truncated or removed.
+// Call this before the destination is truncated or removed.
 bool areDistinct(const char* function, const char* source, const char* destination,
                  int (*look)(const char*, struct stat*))
 {
@@ -68,7 +68,7 @@ bool canCopyData(const char* function, const char* source, const char* destinati
 
 struct Transfer {
     i64 total = 0;
-    ssize_t lastRead = 0; // 0 when all was copied, -1 after a read error, else the block that was not stored
+    ssize_t lastRead = 0; // -1 after a read error; above 0 if that many bytes could not be stored
 
     Transfer(int from, int to, char* buffer, size_t size)
     {
@@ -125,7 +125,8 @@ EAaFileRet copyData(const char* function, const char* source, const char* destin
                   failure.error);
         return failure.error == ENOENT ? EAaFileRet_NotFound : EAaFileRet_Error;
     }
-    // Without the set-id bits: they would lend the copier's rights to somebody else's program.
+    // Without the set-id bits. They would give the rights of the user who copies to a program of another
+    // user.
     const mode_t mode = status.mode & ACCESSPERMS;
     AaDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | openFlags, mode));
     if (!to) {
@@ -226,7 +227,7 @@ bool AaFileNativeCopy(const char* source, const char* destination)
     if (!from)
         return notOpened(source, "reading");
     const AaFileWriteLock lock(destination);
-    // Nobody else may read it before it has the permissions of its source.
+    // Only this user may read the copy until it has the permissions of its source.
     AaDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | openFlags, S_IRUSR | S_IWUSR));
     if (!to)
         return notOpened(destination, "writing");

@@ -1,5 +1,5 @@
-// Opening an encrypted file: its key, sealed in its head. For writing, the key is made before the file is
-// touched, so that a board without keys destroys nothing.
+// Opens encrypted files. Each file begins with its own key, which is encrypted with the board's key. For
+// writing, this key is made before the file is opened, so that a board without keys destroys no file.
 #include "AaDescriptor.h"
 #include "AaFileKeys.h"
 #include "AaFilePrint.h"
@@ -16,7 +16,7 @@ namespace {
 constexpr size_t fileKeySize = 128, maxSealedSize = 512;
 constexpr int derivationRounds = 5;
 
-// The oldest entry of libcrypto's error queue.
+// The oldest error in libcrypto's queue.
 struct CryptoError {
     unsigned long code = ERR_get_error();
     char text[121];
@@ -39,7 +39,8 @@ public:
 
 private:
     int descriptor() const { return stream_.filePtr ? stream_.descriptor() : -1; }
-    // Every text begins with the function and ends with the file's name and descriptor.
+    // Prints an error. Every format begins with the function's name and ends with the file's path and
+    // descriptor.
     bool fail(const char* format, auto... arguments) const
     {
         return print.fail(false, format, function_, arguments..., path_.c_str(), descriptor());

@@ -12,7 +12,7 @@ SecureStream& secure(SAaFileStream* stream)
     return *static_cast<SecureStream*>(stream);
 }
 
-// Every text ends with the file's name and descriptor.
+// Prints an error and marks the stream as failed. Every format ends with the file's path and descriptor.
 bool fail(SecureStream& stream, const char* format, auto... arguments)
 {
     print.err(format, arguments..., stream.absPath, stream.descriptor());
@@ -76,7 +76,8 @@ size_t AaFileSecure_Read(void* buffer, size_t size, size_t count, SAaFileStream*
     return done / size;
 }
 
-// The last block comes after the sync that every close begins with, and needs one more.
+// Writes the last block. The sync at the beginning of every close comes too early for it, so it needs another
+// one.
 bool finishFile(const char* function, SecureStream& stream)
 {
     if (stream.failed)

@@ -1,5 +1,5 @@
-// The volume "/safe/". Each process reads its place from the tags at its start, and makes the folder at its
-// first open.
+// The volume "/safe/". Each process reads its mount path from the tags when it starts, and creates the folder
+// when it opens the first file.
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaFileKeys.h"
@@ -18,7 +18,7 @@ SAaFileMountPath* const aaFileSecureMountPointPtr = &aaFileSecureMountPoint;
 char volumeName[textSize]; // for prints only
 std::atomic<bool> isMounted{false};
 
-// Leaves the text as it is when the tag is not set.
+// Does not change the text if the tag is not set.
 bool readTag(const char* function, const char* tag, const char* what, std::string& text)
 {
     void* value = nullptr;
@@ -68,7 +68,7 @@ int AaFileSecureInitVars()
 bool aaFileSecureMount(std::string folder)
 {
     if (folder.size() > 1)
-        folder.pop_back(); // with its slash, a file of that name would not be found
+        folder.pop_back(); // with a slash at the end, stat would not find a file of that name
     const char* path = folder.c_str();
     if (struct stat status; stat(path, &status) == 0) {
         if (!S_ISDIR(status.st_mode))

@@ -1,4 +1,4 @@
-// Opening, removing and renaming of files, and new folders.
+// Opens, removes and renames files, and creates folders.
 #include "AaDescriptor.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Every stdio stream is binary and not for child programs.
+// Opens every stream as a binary one, and closes it in child programs.
 struct NativeMode {
     char text[5];
     explicit NativeMode(const char* mode)
@@ -47,7 +47,7 @@ FILE* createExclusively(const char* path, int* error)
     return nullptr;
 }
 
-// A folder is refused without an errno.
+// For a folder, it returns NULL and does not set *error.
 FILE* openNative(const char* path, const char* mode, int* error)
 {
     static constexpr char function[] = "AaFileStdioOpen";

@@ -1,4 +1,4 @@
-// Listing of folders. One path buffer serves the whole walk: names are appended to it and cut off again.
+// Lists folders. The whole walk uses one path buffer: each name is appended to it and removed again.
 #include "AaFileHelpers.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t maxPortablePath = 240;
 
-// The node is followed by the text of its volume path.
+// The text of its volume path follows each node in memory.
 using Node = SAaFileDirNode;
 
 class Walk {
@@ -33,7 +33,7 @@ public:
     Walk(const Walk&) = delete;
     Walk& operator=(const Walk&) = delete;
 
-    // Runs of slashes become one.
+    // Replaces several slashes by one.
     bool start(const char* mountPath, const char* relative)
     {
         if (mountLength_ >= sizeof path_)
@@ -99,7 +99,8 @@ bool Walk::append(const char* text, size_t length)
     return true;
 }
 
-// An ordinary listing has only what can be named by a volume path. Links are left out without a trace.
+// Whether the listing leaves out this entry. Without withAllItems, it contains only entries with a portable
+// volume path, and no links.
 bool Walk::isLeftOut(const char* name)
 {
     static constexpr char function[] = "evalAndAllocNode";
@@ -157,7 +158,7 @@ bool Walk::addEntry(const char* name)
     if (isDirectory && !append("/", 1))
         return false;
     if (isLeftOut(path_ + nameAt))
-        return true; // with all that is below it: no volume path leads there
+        return true; // also leaves out everything below it
     Node* node = newNode(nameAt);
     if (!node)
         return failedAt("during evaluation", name);
@@ -177,7 +178,7 @@ bool Walk::readDirectory(bool isTop)
     DIR* directory = opendir(path_);
     if (!directory) {
         const int error = errno;
-        if (error == ENOENT && !isTop) // removed since it was found
+        if (error == ENOENT && !isTop) // it has been removed meanwhile
             return true;
         return print.fail(false, "%s(): cannot open directory %s, Reason: %s (errno = %d)", function, path_,
                           strerror(error), error);
@@ -210,7 +211,7 @@ bool Walk::readDirectory(bool isTop)
     return good;
 }
 
-// The entry found last comes first. One more pointer, NULL, ends the array.
+// The last entry found comes first. One more pointer, NULL, ends the array.
 bool Walk::toArray(SAaFileDirNode**& array, u32& count)
 {
     if (!first_)
@@ -237,7 +238,7 @@ EAaFileRet AaFileStdio_ListDir(SAaFileDirNode*** array, u32* count, const char* 
     AaCancelGuard whole;
     *array = nullptr;
     *count = 0;
-    // Threads with small stacks list folders too.
+    // On the heap, because threads with small stacks list folders too.
     std::unique_ptr<Walk> walk(new (std::nothrow) Walk(prefix, mountPath, recursive, withAllItems));
     if (!walk || !walk->start(mountPath, relative)) {
         print.inf("%s(): Could not create path node (%s %s %s)", __func__, prefix, mountPath, relative);

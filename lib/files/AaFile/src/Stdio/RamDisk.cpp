@@ -1,5 +1,6 @@
-// The volume "/raml/": a RAM file system that the CE mounts once it has been told both size and place. All of
-// this runs in a tag observer, one call at a time. The other processes see the place only when it is ready.
+// The volume "/raml/": a RAM file system. The CE mounts it when the tags for its size and its path are both
+// set. All of this runs in a tag observer, one call at a time. Other processes see the volume only when it is
+// ready.
 #include "AaConfigTag.h"
 #include "AaFilePrint.h"
 #include "AaPEXO.h"
@@ -27,7 +28,7 @@ bool isMountedRam(const std::string& folder)
            (system.f_type == TMPFS_MAGIC || system.f_type == RAMFS_MAGIC);
 }
 
-// 0, or the errno.
+// Returns 0 or an errno.
 int makeFolder(const char* path, mode_t mode)
 {
     print.inf("%s(): Calling mkdir(%s, 0x%.8X)", mounting, path, mode);
@@ -51,7 +52,7 @@ public:
 
 private:
     void advance(const char* otherTag);
-    // These give 0 or an errno.
+    // These return 0 or an errno.
     int mount();
     int readTags();
     int mountFileSystem();
@@ -62,7 +63,7 @@ private:
     bool hasSize_ = false, hasPath_ = false;
     u32 bytes_ = 0;
     std::string path_;
-    std::string madeHere_; // the folder that this process has made
+    std::string madeHere_; // the folder that this process has created
 };
 
 void RamDisk::sizeArrived()
@@ -159,7 +160,7 @@ int RamDisk::makeLogFolder()
     return failure.error;
 }
 
-// The tag may have named any folder: what is neither a RAM disk nor our own making is left alone.
+// Removes the folder only if it is a RAM disk or was created here, because the tag may name any folder.
 void RamDisk::cleanUp()
 {
     static constexpr const char* function = "aaFileRamlCleanup";

@@ -1,4 +1,4 @@
-// Removal of a folder with everything below it. Links are removed, never followed.
+// Removes a folder and everything below it. Links are removed, never followed.
 #include "AaAssert.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
@@ -22,7 +22,7 @@ constexpr Kind directory = {"directory", "Removed directory", rmdir};
 constexpr Kind link_ = {"link", "Removed link:", unlink};
 constexpr Kind file = {"file", "Removed file", remove};
 
-// What vanished meanwhile counts as removed.
+// An entry that has vanished meanwhile counts as removed.
 bool removeEntry(const Kind& kind, const char* path)
 {
     if (kind.remove(path) == 0) {
@@ -41,7 +41,7 @@ bool removeEntry(const Kind& kind, const char* path)
     return false;
 }
 
-// The contents of each folder come before the folder.
+// In the list, the contents of each folder come before the folder.
 bool removeEntries(SAaFileDirNode* const* entries, u32 count, const char* mountPath, size_t prefixLength)
 {
     char path[PATH_MAX];
@@ -63,7 +63,7 @@ bool removeEntries(SAaFileDirNode* const* entries, u32 count, const char* mountP
     return good;
 }
 
-// A link to a folder, also one that is named with a slash at its end.
+// Whether the path is a link to a folder. Call it without a slash at the end.
 bool isLinkToDirectory(const char* path)
 {
     struct stat link, target;
@@ -83,7 +83,8 @@ EAaFileRet removeLink(const char* path)
                       path, errno);
 }
 
-// "." and "..": the folder could not be removed, but only after all that is in it.
+// Whether the path ends with "." or "..". rmdir refuses such a path, but only after everything in the folder
+// is gone.
 bool endsInDots(std::string_view path)
 {
     const std::string_view last = path.substr(path.find_last_of('/') + 1);

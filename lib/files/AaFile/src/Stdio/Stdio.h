@@ -1,9 +1,9 @@
-// The plain volumes: folders of the native file system, reached through stdio.
+// The plain volumes: folders of the native file system. stdio reads and writes their files.
 #pragma once
 #include "AaFileStreams.h"
 #include "AaFileTraces.h"
 
-// The entries of the volumes' tables. The encrypted volume uses some of them too.
+// The functions in the volumes' tables. The encrypted volume uses some of them too.
 int AaFileStdio_Open(const char* mountPath, SAaFileStream* stream, const char* relative, const char* mode,
                      u32 attributes, int* error);
 EAaFileRet AaFileStdio_Remove(const char* nativePath);
@@ -15,12 +15,13 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
 
 extern SAaFileStreamOperations stdioStreamOperations;
 
-// A tag's value as a mount path is stored: ending in '/' where there is room for it.
+// The mount path from a tag's value. It ends with '/' if there is room for it.
 struct MountText {
     char text[AAFILE_MOUNT_PATH_SIZE];
     MountText(const void* value, u32 length);
 };
-// For the observers of the volumes' tags. False, with a print, for what is missing or too long.
+// For the observers of the volumes' tags. Prints an error and returns false if the value is missing or too
+// long.
 bool isUsableTagValue(const char* name, const void* value, u32 length);
-// Gets the values of the RAM disk's tags in the CE, "sys.fs.raml.size" and "sys.fs.raml.path".
+// The observer of the RAM disk's tags in the CE, "sys.fs.raml.size" and "sys.fs.raml.path".
 void aaFileRamDiskListener(const char* name, const void* value, u32 length);

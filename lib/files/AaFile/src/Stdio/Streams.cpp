@@ -1,6 +1,5 @@
-// The operations behind the streams of the plain volumes. Each exists twice: plain, and traced, which also
-// prints before and after the native call. The plain forms stand in the table until the R&D parameter says
-// otherwise.
+// The stream operations of the plain volumes. Each one has two forms. The traced form also prints before and
+// after the native call. An R&D parameter selects the form; the plain one is the default.
 #include "AaAssert.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
@@ -23,7 +22,7 @@ void trace(const char* format, Arguments... arguments)
     AA_ASSERT(0 != aafile->absPath);
 }
 
-// "name() failed", with the severity that the call has.
+// Prints "call() failed" with the severity that this operation uses.
 [[gnu::cold, gnu::noinline]] int failed(const char* function, const char* call, const SAaFileStream* stream,
                                         EAaSysLogSeverityLevel severity = Err)
 {
@@ -33,7 +32,7 @@ void trace(const char* format, Arguments... arguments)
     return -1;
 }
 
-// The traced forms have names of their own.
+// The name that a form prints.
 #define FORM(function) (traced ? #function "_MorePrints" : #function)
 
 template <bool traced>
@@ -161,7 +160,8 @@ i64 AaFileStdio_GetSize(SAaFileStream* stream)
     return size;
 }
 
-// stdio drops what it could not write and then closes without complaint: its error mark tells.
+// After a failed write, stdio drops the data, and fclose may still succeed. Only the error mark shows the
+// loss.
 bool lostData(const SAaFileStream* stream)
 {
     return stream->attributes & AAFILE_ATTR_WRITABLE && ferror(stream->filePtr);
@@ -200,7 +200,7 @@ int AaFileStdio_fclose(SAaFileStream* stream)
 
 using Table = SAaFileStreamOperations;
 
-// Puts the plain or the traced form in place.
+// Puts the plain or the traced form of one operation into the table.
 struct Selector {
     const char* name;
     void (*select)(Table&, bool traced);

@@ -1,5 +1,5 @@
-// Start and stop of the plain volumes. Where a volume lies stands in memory that the whole node maps; the CE
-// takes it from the volume's tag and is the only one to write it.
+// Starts and stops the plain volumes. Their mount paths are in memory that all processes of the node map.
+// Only the CE writes them, from the values of the volumes' tags.
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
 #include "AaError.h"
@@ -22,7 +22,7 @@ namespace {
 
 struct Names {
     const char* volume;
-    const char* suffix; // of the start functions' names
+    const char* suffix; // of the start function's name in prints
     const char* object;
 };
 constexpr Names names[EAaFileVolume_Invalid] = {{"ram", "Ram", "AAFILE_STDIO_SHMEM_RAM_PATH"},
@@ -39,8 +39,8 @@ constexpr Names names[EAaFileVolume_Invalid] = {{"ram", "Ram", "AAFILE_STDIO_SHM
                                                 {"stb", "Stb", "AAFILE_STDIO_SHMEM_STB_PATH"},
                                                 {"pns", "Pns", "AAFILE_STDIO_SHMEM_PNS_PATH"}};
 
-// "/ram/" and "/rom/" have a place from the start and keep the first one they are told; the other volumes
-// follow every change of their tag.
+// "/ram/" and "/rom/" have a default path and keep the first one that their tag gets. The other volumes
+// follow every change of their tags.
 struct Storage {
     const char* defaultPath;
     const char* onlineTag;
@@ -54,7 +54,7 @@ constexpr bool isStorage(u32 volume)
 }
 
 std::atomic<bool> isCe{false};
-std::atomic<bool> waitsForPath[std::size(storages)]; // in the CE, until the first place is told
+std::atomic<bool> waitsForPath[std::size(storages)]; // in the CE, until the tag has a value
 
 void take(u32 volume, const void* value, u32 length)
 {
@@ -84,7 +84,7 @@ void configListener(const char* name, const void* value, u32 length)
         print.inf("AaFileInit: AaFile initialized successfully.");
 }
 
-// The tags that the CE observes for a volume, and who gets their values.
+// Calls use for each tag of the volume that the CE observes, with its observer.
 template <class Use>
 void forTags(u32 volume, Use&& use)
 {
@@ -126,7 +126,7 @@ void follow(u32 volume)
     forTags(volume, AaConfigTagRegister);
 }
 
-// What the CE was told becomes known in this process.
+// Sets the volume's tags in this process to the values from the CE.
 void publish(u32 volume)
 {
     const Storage& storage = storages[volume];

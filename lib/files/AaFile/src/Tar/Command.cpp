@@ -29,11 +29,11 @@ static void logLines(const char* program, int output)
     flush();
 }
 
-// Names are as long as the archive wants. A line that could name no file comes in pieces, all but the last
-// without its end.
+// Passes the output to takeLine, line by line. An archive may contain names of any length, so a line that is
+// too long for two paths comes in pieces; only the last piece ends with a line feed.
 static void passLines(const TarCommand& command, AaDescriptor output)
 {
-    static constexpr int longest = 65536; // two paths with every byte as "\\377"
+    static constexpr int longest = 65536; // two paths in which every byte is quoted as "\\377"
     FILE* const stream = fdopen(output.get(), "r");
     if (!stream)
         return;
@@ -44,7 +44,7 @@ static void passLines(const TarCommand& command, AaDescriptor output)
     fclose(stream);
 }
 
-// The wait status, or -errno.
+// Returns the wait status, or -errno.
 static int execute(const TarCommand& command)
 {
     const AaCancelGuard leavesNoChild;

@@ -1,5 +1,5 @@
-// One run of tar or gzip, without a shell. What the program says goes to the Linux system log, or its output
-// to takeLine.
+// One run of tar or gzip, without a shell. Its output and errors go to the Linux system log. With takeLine,
+// its output goes there instead, and errors are dropped.
 #pragma once
 #include "AaFilePrint.h"
 #include <functional>
@@ -12,18 +12,18 @@ struct TarCommand {
     std::vector<std::string> words;
     int input = -1;
     std::function<void(std::string_view)> takeLine = nullptr;
-    int lock = -1; // kept until the program and its children have ended, even if the caller was killed
+    int lock = -1; // stays open until the program and its children have ended, even if the caller is killed
 
-    // The exit status; nothing, with a print, when the program could not be run.
+    // Returns the exit status. Prints an error and returns nothing if the program could not be run.
     std::optional<int> status() const;
-    // True for the exit status 0; anything else is printed.
+    // Returns true for the exit status 0 and prints any other.
     bool run() const;
     bool fail(int status) const;
 };
 
-// The native path from the root, since tar changes its directory. Without a volume path it is "/", and it is
-// empty, with a print that names it as what, for an invalid one.
+// Returns the absolute native path, because tar changes its directory: "/" for NULL, and an empty text for an
+// invalid path, with a print that contains what.
 std::string tarPath(const char* function, const char* what, const char* path);
 
-// Prints and reports a caller's mistake. Always false.
+// Prints and reports a caller's mistake. Returns false.
 bool refuseTarCall(const char* function, const char* what);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Relative to the base, which ends in '/', when the item lies in it.
+// Returns the item's name in the archive: relative to the base, which ends with '/', if the item is below it.
 std::string memberName(const std::string& item, const std::string& base)
 {
     if (!(item + '/').starts_with(base))
@@ -62,7 +62,7 @@ bool Creation::hasUsableItem(u32 index) const
         print.dbg("%s(): %d. file = %s", function, int(index + 1), item);
     if (aaFileIsSameFile(item, archive))
         return print.fail(false, "%s(): Item \"%s\" is the archive itself!", function, item);
-    // tar stores a special file without opening it.
+    // tar stores special files without opening them.
     if (AaFileDirExists(item) || aaFileIsSpecial(item) || AaFileStream(AaFileOpen(item, "r")))
         return true;
     return print.fail(false, "%s(): Could not open item \"%s\" in read mode!", function, item);
@@ -85,7 +85,7 @@ bool Creation::execTarCreateCmd() const
     std::string folder = tarPath(__func__, "relative path ", base);
     if (file.empty() || folder.empty())
         return false;
-    // After "--" no name is taken for an option.
+    // After "--", tar takes no name for an option.
     TarCommand command{__func__, {"tar", gzip ? "-czf" : "-cf", file, "-C", folder, "--"}};
     if (!folder.ends_with('/'))
         folder += '/';

@@ -1,6 +1,6 @@
-// tar itself keeps members with ".." or a leading "/" inside the destination, and those below links of the
-// same archive. But it follows the links that it finds there. Only where there are some, the archive is
-// listed first, which needs GNU tar; otherwise any tar will do.
+// Unpacks tar archives. tar itself unpacks no member outside the destination through "..", a leading "/" or a
+// link of the same archive. But it follows links that are already there. So if the destination contains
+// links, the archive is listed and checked first, which needs GNU tar. Otherwise, any tar will do.
 #include "AaDescriptor.h"
 #include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
@@ -34,7 +34,7 @@ bool destinationExists(const char* function, const char* destination)
     return print.fail(false, "%s(): destination directory \"%s\" does not exist!", function, destination);
 }
 
-// The next text in quotes, as tar shows it, is taken from the line.
+// Removes the next quoted text from the line and returns it unquoted.
 std::string takeName(std::string_view& line)
 {
     static constexpr std::string_view letters = "abfnrtv", meanings = "\a\b\f\n\r\t\v";
@@ -58,7 +58,7 @@ std::string takeName(std::string_view& line)
 
 using Link = std::pair<std::string, std::string>; // place and target
 
-// Calls take for each link in the folder. Returns whether one may lead out of it.
+// Calls take for each link below the folder. Returns whether there are links, or may be.
 bool visitLinks(const std::string& folder, std::filesystem::directory_options options, auto take)
 {
     if (folder == "/")
@@ -74,7 +74,7 @@ bool visitLinks(const std::string& folder, std::filesystem::directory_options op
     return unread || hasLink;
 }
 
-// Whether every member would lie in the folder, with all links resolved.
+// Returns whether all members may be unpacked. AaFileEnclosure has the rule.
 bool staysInside(const char* archive, int input, bool gzip, const std::string& folder)
 {
     AaFileEnclosure enclosure(folder);
@@ -105,7 +105,7 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
     return false;
 }
 
-// Unpacks the archive, which is a path, or "-" for the input at its offset.
+// Unpacks an archive. archive is a path, or "-" for the input from the offset on.
 bool unpack(const char* function, const std::string& archive, int input, u32 offset, bool gzip,
             const std::string& folder)
 {
@@ -136,7 +136,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    // tar would unpack a compressed archive without being asked to.
+    // Without this test, tar would also unpack a compressed archive.
     const TarCommand test{__func__, {"gzip", "-t", file}};
     if (!gzip && test.status() == 0)
         return test.fail(EXIT_FAILURE);
@@ -163,7 +163,7 @@ i32 extract(const char* function, const char* archive, const char* destination, 
     return conclude(function, good);
 }
 
-// tar gets the file itself as its input, standing at the offset.
+// The file is the input of tar, which begins to read at the offset.
 bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char* destination)
 {
     const std::string file = tarPath(__func__, "input file ", path);

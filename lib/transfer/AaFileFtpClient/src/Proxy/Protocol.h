@@ -1,11 +1,11 @@
-// The messages between a remote session and the proxy, in the sender's order. Every request gets the
-// one response.
+// The messages between a remote session and the proxy, in the byte order of the sender. All requests have the
+// same response.
 #pragma once
 #include "Session.h"
 #include <cstddef>
 #include <tuple>
 
-// AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ is public.
+// AaFileFtpClient.h defines AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ.
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ = 0x134F;
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_RESP = 0x1351;
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_CLOSE_REQ = 0x1352;
@@ -18,7 +18,7 @@ namespace ftp {
 
 constexpr u32 pathSize = 255;
 
-// numbers() have to fit into 16 bits: they tell the byte order.
+// numbers() returns fields that must fit into 16 bits: they show the byte order.
 struct OpenRequest {
     u32 port, transferMode;
     char server[addressSize], user[credentialsSize], password[credentialsSize];
@@ -57,9 +57,9 @@ struct DirectoryRequest {
     auto numbers() { return std::tie(sessionId); }
 };
 struct Response {
-    u32 sessionId; // in the proxy
+    u32 sessionId; // the id in the proxy
     i32 status;
-    u32 timeout; // seconds, for an open
+    u32 timeout; // seconds; only set by an open
     i32 lastError;
 };
 static_assert(sizeof(OpenRequest) == 520 && offsetof(OpenRequest, password) == 391);

@@ -1,7 +1,7 @@
 // The EU that runs FTP sessions for other nodes, one request at a time.
 //
-// The proxy runs while its CPID is registered. The tag's observer, which may not wait, gives the CPID to a
-// new EU and takes it away again; an EU that has lost it finishes what it was asked before, and ends.
+// The proxy runs while its CPID is registered. The observer of its tag must not wait. So it gives the CPID to
+// a new EU, or takes it away. An EU that has lost the CPID finishes its earlier requests and ends.
 #include "AaClock.h"
 #include "AaForeignWords.h"
 #include "AaServiceShutdown.h"
@@ -18,14 +18,15 @@ std::mutex
     serving; // held for a request, because an ending EU and a new one may meet; the observer never takes it
 AaStopOrder stopOrder;
 
-// The sessions of other nodes, by their ids in the daemon's table; its other sessions are not for them.
+// The sessions of other nodes, by their ids in the daemon's session table. Other nodes can't use the daemon's
+// own sessions.
 //
-// A client that dies closes nothing, and nobody tells. So when no id is free, the session that has been
-// silent the longest gives way. Its client may live after all, so the id goes on with another number, and the
-// client never meets somebody else's session.
+// A client that dies does not close its session, and the proxy is not notified. So if no id is free, a new
+// session replaces the one that has been silent longest. Its client may still live. Therefore, each new
+// session of an id gets another number, and the old client can't use it.
 class ClientSessions {
 public:
-    // Gives the number that the client knows the session by.
+    // Returns the number by which the client knows the session.
     u32 add(u32 id, u32 timeout)
     {
         entries_[id].isOpen = true;
@@ -45,7 +46,7 @@ public:
 private:
     struct Entry {
         bool isOpen = false;
-        u8 timesLost = 0; // wraps around: the numbers have to fit into 16 bits
+        u8 timesLost = 0; // wraps around, because the numbers must fit into 16 bits
         u64 lastUse = 0, patience = 0;
     };
     u32 numberOf(u32 id) const { return id + SessionTable::size * entries_[id].timesLost; }

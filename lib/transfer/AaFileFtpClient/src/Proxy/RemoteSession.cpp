@@ -1,4 +1,4 @@
-// A session that lives in another node's proxy: every operation is one request.
+// A session in the proxy of another node. Each operation is one request.
 #include "AaForeignWords.h"
 #include "AaSysComAsk.h"
 #include "Protocol.h"
@@ -7,7 +7,7 @@
 namespace ftp {
 namespace {
 
-// The function in the prints, the request's id, and its name without "AAFILE_FTP_REMOTE_CLIENT_".
+// The function's name in prints, the request's id, and its name after "AAFILE_FTP_REMOTE_CLIENT_".
 struct Kind {
     const char* function;
     TAaSysComMsgId id;
@@ -74,7 +74,7 @@ private:
             return print.fail(EAaFileFtpClientRet_UndefinedError, "%s, unsupported transferType =%d",
                               kind.function, int(request.transferType));
         if (std::strlen(source) >= pathSize ||
-            std::strlen(destination) >= pathSize) { // cut, it names another file
+            std::strlen(destination) >= pathSize) { // a cut path would name another file
             return print.fail(EAaFileFtpClientRet_AddressTooLong,
                               "%s(): sessionId=%d: file path exceeds internal buffer length (%u)!",
                               kind.function, id_, pathSize);
@@ -89,7 +89,8 @@ private:
     const TAaSysComSicad proxy_;
     u32 remoteId_ = 0;
     Response response_{}; // the last one
-    // A response does not tell its request. These addresses have waited in vain, and may get one any time.
+    // A response does not say which request it answers. These addresses have waited in vain, so a late
+    // response may still arrive there.
     std::deque<TAaSysComSicad> abandoned_;
 };
 
@@ -102,9 +103,9 @@ Result RemoteSession::exchange(Kind kind, AaMessage request)
         return print.fail(EAaFileFtpClientRet_UndefinedError, "%s: AaSysComComunicationInit failed",
                           kind.function);
     const bool isAbandoned = std::ranges::find(abandoned_, asker.address()) != abandoned_.end();
-    // While this address is held, the next one is another.
+    // While asker holds this address, the next asker gets another one.
     const Result fromAnother = isAbandoned ? exchange(kind, std::move(request)) : EAaFileFtpClientRet_Ok;
-    while (asker.await({AAFILE_FTP_REMOTE_CLIENT_RESP}, 0)) { // late ones
+    while (asker.await({AAFILE_FTP_REMOTE_CLIENT_RESP}, 0)) { // drops late responses
     }
     if (isAbandoned)
         return fromAnother;

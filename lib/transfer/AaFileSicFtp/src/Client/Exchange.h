@@ -1,4 +1,5 @@
-// The client's side of one operation: an address of the calling thread, and request after request.
+// The client's side of one operation. It has an address of the calling thread and sends one request after the
+// other.
 #pragma once
 #include "AaClock.h"
 #include "AaSysComAsk.h"
@@ -6,7 +7,7 @@
 
 namespace sicftp {
 
-// A request's id, and what stands for "%s" in "AAFILE_SICFTP_%s_REQ_MSG".
+// A request's id, and the text for "%s" in "AAFILE_SICFTP_%s_REQ_MSG".
 struct Kind {
     TAaSysComMsgId id;
     const char* name;
@@ -24,7 +25,8 @@ public:
     Exchange(const char* function, TAaSysComNid remoteNode, Kind kind,
              u32& timeout = aaFileSicFtpClientTimeout);
 
-    // One turn; the server's result, or why there is none. The data and zeros travel behind the request.
+    // Sends a request and waits for its response. Returns the server's result, or the reason why there is
+    // none. data and so many zeros follow the request in the message.
     template <class Request, class Response>
     Result ask(const Request& request, Response& response, std::span<const u8> data = {}, size_t zeros = 0)
     {
@@ -40,7 +42,7 @@ public:
         describe(function_, kind_, response);
         return judge(response.retcode);
     }
-    // What stands behind the last response's record.
+    // The data that follows the last response.
     template <class Response>
     std::span<const u8> dataOf(const Response&) const
     {
@@ -48,8 +50,8 @@ public:
     }
 
 private:
-    // The address may have been somebody else's a moment ago, and the answer meant for an operation that has
-    // run out of time.
+    // Whether the response belongs to the request. This thread's address may have been used before, and a
+    // late answer to an earlier operation may still arrive there.
     template <class Request, class Response>
     static bool answers(const Response& response, const Request& request)
     {
@@ -71,7 +73,7 @@ private:
     Kind kind_;
     u32 timeout_;
     AaAsker asker_;
-    TAaSysComSicad server_ = 0; // 0 when an address is missing
+    TAaSysComSicad server_ = 0; // 0 if there is no own or server address
     u64 sentAt_ = 0;
     AaMessage response_;
 };
@@ -84,10 +86,10 @@ inline const char* shown(const char* path)
 {
     return path ? path : "(null)";
 }
-// The last prints of an operation. finish() tells a failure with the given words first.
+// The last prints of an operation. For a failure, finish() first prints the given text.
 Result leave(const char* function, Result result);
 Result finish(const char* function, Result result, const char* format, ...) AA_PRINTF(3, 4);
-// FileNotFound, with a print, when one is missing. what is "file" or "directory".
+// Prints an error and returns FileNotFound if a path is missing. what is "file" or "directory".
 Result checkPaths(const char* function, const char* what, const char* source, const char* destination);
 
 } // namespace sicftp

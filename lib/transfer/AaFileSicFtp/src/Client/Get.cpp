@@ -1,4 +1,4 @@
-// A download asks for block after block, of the size that the server chooses.
+// A download requests one block after the other. The server chooses their size.
 #include "AaFileXz.h"
 #include "Exchange.h"
 #include "Pace.h"

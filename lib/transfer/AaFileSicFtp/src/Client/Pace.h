@@ -1,4 +1,4 @@
-// How fast a transfer goes: the settings that it reads at its start.
+// The sizes and pauses of a transfer, read from the tags when it starts.
 #pragma once
 #include "AaSysTime.h"
 #include "Common.h"
@@ -17,7 +17,7 @@ public:
             print.dbg("%s(): SicFtp%s delay set to %u", function, direction, delay_);
         print.dbg("%s(): chunksize=%u, blocksize=%u", function, sizes.chunk, sizes.block);
     }
-    // After every block but the last.
+    // Call this after every block but the last.
     void pause() const
     {
         if (delay_)

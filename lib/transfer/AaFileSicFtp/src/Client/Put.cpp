@@ -1,5 +1,5 @@
-// An upload reads its file in chunks and sends each chunk in blocks. The file is closed while they travel, so
-// that a slow peer keeps no volume busy.
+// An upload reads its file in chunks and sends each chunk in blocks. While blocks are sent, the file is
+// closed, so that a slow peer does not keep the volume busy.
 #include "Exchange.h"
 #include "Pace.h"
 
@@ -35,7 +35,7 @@ public:
         return EAaFileSicFtpRet_OK;
     }
 
-    // Fills the chunk, and shortens it when the file ends before.
+    // Reads a chunk, and shortens it if the file ends earlier.
     Result read(u32 offset, std::span<u8>& chunk)
     {
         if (const Result result = file_ ? EAaFileSicFtpRet_OK : reopen(offset))
@@ -65,10 +65,10 @@ private:
 
     const char* path_;
     AaTransferFile file_;
-    bool isEncrypted_; // then it stays open
+    bool isEncrypted_; // then the file stays open, because it can't seek
 };
 
-// Leaves the request's offset behind the chunk. An empty chunk travels as one empty block.
+// Afterwards, request.offset is the end of the chunk. An empty chunk is sent as one empty block.
 Result sendChunk(Exchange& exchange, const Pace& pace, PutRequest& request, std::span<const u8> chunk,
                  bool endsFile)
 {

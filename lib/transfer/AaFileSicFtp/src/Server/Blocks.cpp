@@ -1,4 +1,5 @@
-// Downloads and uploads, one block per request. The entry lives until the last block or the first failure.
+// Downloads and uploads, one block per request. The entry in the map stays until the last block or the first
+// failure.
 #include "Server.h"
 #include <unistd.h>
 
@@ -37,11 +38,12 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
     const char* temporary = transfer.tmpFileName.c_str();
     if (const Result result = seek(putting, transfer, temporary, request.offset))
         return result;
-    // Flushed, so that a full volume is told for the block that it has cost.
+    // The flush shows whether the volume is full. Otherwise, the client would learn this only from a later
+    // block.
     const size_t written = AaFileWrite(data.data(), 1, data.size(), transfer.file.get());
     if (written < data.size() || AaFileFlush(transfer.file.get())) {
         transfer.file.close();
-        AaFileRemove(temporary); // else the volume would stay full
+        AaFileRemove(temporary); // otherwise, the volume would stay full
         return print.fail(
             EAaFileSicFtpRet_WriteError,
             "%s(): cannot write file \"%s\"! (offset=%u, length to write=%u, items written=%zu)", putting,
@@ -62,7 +64,7 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
 
 } // namespace
 
-// Finds or makes the entry. Other requesters' transfers never stop a download.
+// Finds or creates the download's entry. Transfers of other requesters never prevent a download.
 Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester, std::optional<Handle>& entry)
 {
     const char* name = request.name.text;
@@ -83,7 +85,7 @@ Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester,
                                 name)
                    : EAaFileSicFtpRet_OK;
     }
-    if (own) // of an earlier download; the name may mean another file by now
+    if (own) // from an earlier download; the name may now belong to another file
         transfers_.remove(*own);
 
     if (transfers_.isFull(getting))
@@ -147,7 +149,7 @@ void Server::aaSicFtpGetFileBlock(const AaMessage& message)
     }
 }
 
-// Finds or makes the entry.
+// Finds or creates the upload's entry.
 Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, std::optional<Handle>& entry)
 {
     const char* name = request.name.text;

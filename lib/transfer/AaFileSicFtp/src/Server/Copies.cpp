@@ -1,4 +1,4 @@
-// A copy holds its two paths in the map from its request until the worker's result.
+// Copies on the server's node. Both paths of a copy are in the map until the worker has its result.
 #include "Server.h"
 #include <filesystem>
 

@@ -46,7 +46,7 @@ void CopyWorker::aaSicFtpWorkerLoop()
         if (std::optional job = take(requests_)) {
             job->result = copy(*job);
             put(results_, *job);
-            // When the pool has no message, the server finds the result at its collector's next tick.
+            // If the pool has no message, the server finds the result at the next tick of its timer.
             const TAaSysComSicad server = AaSysComSicadGet(AAFILE_SICFTP_CPID, AaSysComGetOwnNid());
             AaMessage::create(AAFILE_SICFTP_WORKER_RESULT_MSG, 0, server).send(AASYSCOM_ADDRESS_NONE);
         }

@@ -1,5 +1,5 @@
-// A copy can take many minutes, so a second EU makes it while the server goes on. Jobs go to it through one
-// queue and come back with their result through another; a message tells the server to look there.
+// Copies can take many minutes, so a second EU makes them. The server puts jobs into one queue and gets them
+// back, with their results, from another. A message tells it when there is a result.
 #pragma once
 #include "TransferMap.h"
 #include <deque>
@@ -10,7 +10,7 @@ struct CopyJob {
     bool isDirectory;
     TAaSysComSicad requester;
     CopyRequest names;
-    TransferMap::Handle source, destination; // for the server alone
+    TransferMap::Handle source, destination; // only for the server
     Result result = EAaFileSicFtpRet_UndefinedError;
 };
 
@@ -26,9 +26,9 @@ private:
     void put(std::deque<CopyJob>& queue, const CopyJob& job);
     std::optional<CopyJob> take(std::deque<CopyJob>& queue);
 
-    std::mutex mutex_; // of both queues; nothing is called under it
+    std::mutex mutex_; // protects both queues; no function is called while it is held
     std::deque<CopyJob> requests_, results_;
-    SAaSem* waiting_; // counts the requests
+    SAaSem* waiting_; // its value is the number of requests
 };
 
 } // namespace sicftp

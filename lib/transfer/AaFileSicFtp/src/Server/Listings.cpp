@@ -1,4 +1,5 @@
-// A directory is read once, at the first request; the following ones get further parts of that listing.
+// Lists directories. The first request reads the whole directory; each response contains a part of the
+// listing.
 #include "Server.h"
 
 namespace sicftp {
@@ -8,7 +9,7 @@ static const char* handlerName(bool recursive)
     return recursive ? "aaSicFtpListDirRecursive" : "aaSicFtpListDir";
 }
 
-// Finds or makes the entry.
+// Finds or creates the listing's entry.
 Result Server::openListing(const ListRequest& request, TAaSysComSicad requester, bool recursive,
                            Handle& entry)
 {

@@ -1,4 +1,4 @@
-// The requests that name one path and leave nothing in the map.
+// The requests that contain one path and need no entry in the map.
 #include "AaFileHelpers.h"
 #include "Server.h"
 
@@ -24,7 +24,7 @@ Result Server::aaSicFtpRemoveFile(const Name& name) const
     return EAaFileSicFtpRet_OK;
 }
 
-// A failed change is told as DirNotReadable.
+// Creates or removes a directory. If that fails, the result is DirNotReadable.
 Result Server::changeDir(const char* function, const char* request, Action action, const char* change,
                          EAaFileRet (*run)(const char*), const Name& name) const
 {
@@ -50,7 +50,7 @@ Result Server::aaSicFtpCreateDir(const Name& name) const
     return changeDir(__func__, "CREATE_DIR", Action::CreateDir, "create", AaFileCreateDir, name);
 }
 
-// No transfer stands in the way of this question.
+// This question is answered even during a transfer.
 Result Server::aaSicFtpExists(const Name& name, u32& type) const
 {
     print.dbg("%s(): AAFILE_SICFTP_EXISTS_REQ_MSG: path=\"%s\"", __func__, name.text);

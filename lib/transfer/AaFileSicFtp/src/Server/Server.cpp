@@ -26,7 +26,7 @@ void Server::collectGarbage()
         AaMessage(AaSysTimermDelete(*std::exchange(timer_, std::nullopt))).reset();
 }
 
-// The collector ticks only while there is something that it might have to end.
+// The timer runs only while there are transfers that may have to be ended.
 void Server::adjustTimer()
 {
     static constexpr u32 period = 2 * microsecondsPerSecond;
@@ -146,7 +146,7 @@ i32 AaFileSicFtpInit(void)
     if (AaSysComEuCreateAndStartWithPolicy(&eu, "AaSICFTPTask", aaSICFTPTask, stackSize, policy, priority,
                                            niceness, &worker, 0, false))
         return -1;
-    // From here, so that no request is lost which comes before the EU has had its turn.
+    // The address is registered here, so that no request is lost before the EU runs.
     if (!AaSysComUserRegister(AAFILE_SICFTP_CPID, eu))
         return print.fail(-1, "%s(): cannot register CPID 0x%04X!", __func__, AAFILE_SICFTP_CPID);
     return AaProEuCreateAndStartWithPolicy(&eu, "AaSICFTPWorkerTask", aaSICFTPWorkerTask, stackSize, policy,

@@ -1,6 +1,6 @@
-// The server EU of a node. It takes one request after the other and answers each before the next, except for
-// copies. Server.cpp has the loop, Blocks.cpp the downloads and uploads, Listings.cpp and Names.cpp the rest.
-// The handlers' names begin their prints.
+// The server EU of a node. It handles one request after the other and answers each before the next, except
+// for copies. Server.cpp contains the loop, Blocks.cpp downloads and uploads, Listings.cpp, Copies.cpp and
+// Names.cpp the rest. Prints contain the names of the handlers.
 #pragma once
 #include "AaSysTimer.h"
 #include "CopyWorker.h"

@@ -5,11 +5,11 @@
 namespace sicftp {
 namespace {
 
-// When a request collides with an ongoing transfer: never, on the same path, when the requested path lies in
-// the ongoing one, when it lies around it, or both.
+// When a request conflicts with an ongoing transfer: never; if both have the same path; if the requested path
+// is inside the ongoing one; if it is around the ongoing one; in both of these cases.
 enum Policy : u8 { no, same, in, out, both };
 
-// A row for each action that the map keeps; the columns are the requested actions in their order.
+// One row for each action in the map. The columns are the requested actions in their order.
 constexpr struct Row {
     Action ongoing;
     Policy policies[size_t(Action::GetSize) + 1];
@@ -31,7 +31,7 @@ bool liesWithin(const std::string& inner, const std::string& outer)
     return inner == outer || (outer.ends_with('/') && inner.starts_with(outer));
 }
 
-// How the paths collide, or NULL.
+// Returns a description of the conflict, or NULL.
 const char* collision(Policy policy, const std::string& ongoing, const std::string& requested)
 {
     switch (policy) {
@@ -51,8 +51,8 @@ const char* collision(Policy policy, const std::string& ongoing, const std::stri
 
 constexpr char collector[] = "aaSicFtpGarbageCollector";
 
-// What has arrived stays under a name that tells, until a later transfer is whole. Where that name is too
-// long, it goes.
+// Renames an unfinished upload, so that its name shows this. It stays until a later upload is complete. If
+// the new name is too long, the file is removed.
 void putAside(const std::string& temporary)
 {
     const std::string outdated = createTmpFileName(temporary, outdatedSuffix);
@@ -144,7 +144,7 @@ void TransferMap::collect(u32 timeout)
         auto& [key, transfer] = *entry;
         print.dbg("%s(): garbage collector found element (action: %d key: \"%s\")", collector,
                   int(transfer.action), key.path.c_str());
-        if (transfer.isCopy()) // its result ends it
+        if (transfer.isCopy()) // it ends with its result
             continue;
         const u32 age = u32((aaNow() - transfer.lastStep) / aaSecond);
         print.dbg("%s(): garbage collector lastOperationTimestamp: %llu, diff result: %u, "

@@ -1,5 +1,5 @@
-// What is under way between requests: downloads, uploads, listings and copies, by requester and native path.
-// Only the server EU uses it.
+// The ongoing downloads, uploads, listings and copies, by requester and native path. Only the server EU uses
+// this map.
 #pragma once
 #include "AaClock.h"
 #include "Common.h"
@@ -7,7 +7,7 @@
 
 namespace sicftp {
 
-// The numbers appear in prints.
+// Prints contain these numbers.
 enum class Action {
     Read,
     Write,
@@ -29,10 +29,10 @@ struct Transfer {
     u64 lastStep = aaNow();
     AaTransferFile file;     // Read, Write
     u64 offset = 0;          // the file's position
-    u32 filesize = 0;        // Read: when it began
+    u32 filesize = 0;        // Read: the size at the start
     u32 blockSize = 0;       // Read
     std::string tmpFileName; // Write
-    AaFileWriteLock lock;    // Write: of the temporary file
+    AaFileWriteLock lock;    // Write: the lock of the temporary file
     struct Entry {
         std::string name, path;
     };
@@ -49,20 +49,21 @@ public:
         std::string path;
         auto operator<=>(const Key&) const = default;
     };
-    using Entries = std::multimap<Key, Transfer>; // a copy may name one path twice
+    using Entries = std::multimap<Key, Transfer>; // a copy may have the same path twice
     using Handle = Entries::iterator;             // valid until its entry is removed
 
     Handle add(Key key, Action action) { return entries_.emplace(std::move(key), Transfer{action}); }
     void remove(Handle entry) { entries_.erase(entry); }
-    // An address that is used again may meet what its last owner has left, of whatever action.
+    // Finds an entry of any action. It may belong to an earlier owner of the same address.
     std::optional<Handle> find(const Key& key);
     bool isEmpty() const { return entries_.empty(); }
-    // True, with a print, when no transfer may begin: their descriptors and memory are the daemon's.
+    // Prints an error and returns true if there are too many transfers. Their descriptors and memory belong
+    // to the daemon.
     bool isFull(const char* function) const;
 
-    // The first entry, of any requester, that forbids the action on the path.
+    // Returns the first entry, of any requester, that conflicts with the action on this path.
     const Transfer* lookupForOngoingTransfer(Action requested, const std::string& path) const;
-    // Ends the transfers whose requester has been silent for more than so many seconds.
+    // Ends all transfers whose requester has sent nothing for more than timeout seconds.
     void collect(u32 timeout);
     void dump() const;
 

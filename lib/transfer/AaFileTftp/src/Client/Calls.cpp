@@ -1,4 +1,4 @@
-// The client's twelve calls differ in which settings are parameters. Each describes itself as a Call.
+// The twelve calls of the client. They differ only in their parameters; tags contain the other settings.
 #include "AaFormat.h"
 #include "Client.h"
 #include <ifaddrs.h>
@@ -157,7 +157,8 @@ bool isOwnHost(u32 host)
     return false;
 }
 
-// With this node's own server, the receiving end would empty the file before the other has read it.
+// Whether source and destination are the same file of this node. The receiving side would empty it before the
+// other one reads it.
 bool goesOntoItself(const ClientTransfer& transfer)
 {
     const u32 port = aaTransferSetting(serverPortTag, 0);
@@ -190,7 +191,7 @@ EAaFileTftpRet checkAndTransfer(const Call& call, ClientTransfer& transfer)
     traceEntry(call);
     if (!hasSizes(call))
         return EAaFileTftpRet_UndefinedError;
-    // Before the request, which costs the server its old file.
+    // This comes before the request, because the request already destroys the old file on the server.
     if (call.isUpload() && (!AaFileExists(call.source) || aaFileIsSpecial(call.source)))
         return print.fail(EAaFileTftpRet_ReadError, "%s(): file %s given with parameter %s does not exist!",
                           call.function, call.source, "srcFileName");

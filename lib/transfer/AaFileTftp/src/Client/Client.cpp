@@ -4,7 +4,7 @@
 namespace tftp {
 namespace {
 
-// Asks until the server answers, and settles the block size.
+// Sends the request until the server answers, and sets the block size.
 Outcome negotiate(const char* function, Connection& connection, ClientTransfer& transfer, Opcode request)
 {
     const bool isDownload = request == Opcode::Rrq;
@@ -81,7 +81,7 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
     if (!connection)
         return withoutSocket(__func__);
     AaFileWriteLock lock;
-    AaTransferFile file; // opened when there is data, so that a failure before costs no old file
+    AaTransferFile file; // opened when there is data, so that an earlier failure destroys no old file
     bool isBegun = false;
     Outcome outcome = negotiate(function, connection, transfer, Opcode::Rrq);
     if (outcome == Outcome::Ok) {

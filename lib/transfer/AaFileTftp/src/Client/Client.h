@@ -9,7 +9,7 @@ struct ClientTransfer {
     const char *remoteName, *localPath;
     u32 blockSize;
     Timing timing;
-    // Afterwards: the ERROR that has ended it.
+    // The error that has ended the transfer.
     Error error = Error::Undefined;
     std::string errorText;
 };

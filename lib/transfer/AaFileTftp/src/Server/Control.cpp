@@ -1,5 +1,5 @@
-// The server's control task takes the requests, refuses what may not be served and starts a task for each of
-// the others. It moves no data and waits for nobody.
+// The server's control task. It receives all requests, refuses invalid ones and starts a task for each of the
+// others. It transfers no data and never waits for a client.
 #include "AaDescriptor.h"
 #include "AaRarely.h"
 #include "AaSysTime.h"
@@ -15,7 +15,7 @@ constexpr char loop[] = "aaFileTftpServerWaitMsg";
 struct Datagram {
     Packet packet;
     Address sender;
-    Address local; // without port
+    Address local; // its port is 0
 };
 
 bool isInternal(u32 host)
@@ -24,7 +24,7 @@ bool isInternal(u32 host)
     return host == INADDR_LOOPBACK || host >> 16 == subnet;
 }
 
-// The address that the datagram was sent to; nothing when it is not to be served.
+// Returns the destination address of the datagram, or nothing if it must not be served.
 std::optional<u32> destinationOf(msghdr& message, u32 boundHost)
 {
     static constexpr u8 broadcastOctet = 255;
@@ -50,11 +50,11 @@ class Control {
 public:
     explicit Control(Address address) : address_(address) {}
 
-    // Returns only when there is no socket.
+    // Returns only if no socket can be created.
     void run()
     {
-        // Another daemon of the machine may have the port until it ends, or a stranger, and the board may get
-        // the address later.
+        // Another program may still have the port, perhaps a daemon that is ending, and the board may get the
+        // address later.
         while (!open())
             if (errno == EADDRINUSE || errno == EADDRNOTAVAIL)
                 AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
@@ -77,7 +77,7 @@ private:
 
     Address address_;
     AaDescriptor socket_;
-    AaRarely failures_; // to bind it
+    AaRarely failures_; // failed binds
     u8 buffer_[controlPacketSize];
     Table table_;
 };
@@ -98,7 +98,7 @@ bool Control::open()
     return false;
 }
 
-// One try: a sender who cannot be reached must not keep the others waiting.
+// Tries only once, so that an unreachable client does not delay the others.
 bool Control::send(const std::string& packet, Address receiver) const
 {
     const sockaddr_in native = receiver.native();
@@ -156,7 +156,8 @@ void Control::handle(const Datagram& datagram)
     refuse(datagram.sender, Error::IllegalOp);
 }
 
-// A repeated request gets no answer, a different one an ERROR.
+// Returns whether the client already has a transfer. A repeated request is ignored, and a different one gets
+// an ERROR.
 bool Control::meetsOngoingTransfer(const Transfer& requested)
 {
     static constexpr char function[] = "AaFileTftpLookupTransfer";
@@ -207,7 +208,7 @@ void Control::handleRequest(const Datagram& datagram)
     startTask(transfer);
 }
 
-// A client that has given up before it has learnt the task's port tells it here.
+// A client sends its ERROR here if it gives up before it knows the port of its task.
 void Control::handleError(const Datagram& datagram)
 {
     static constexpr char function[] = "AaFileTftpLookupCancelTransfer";
@@ -227,7 +228,7 @@ void Control::handleError(const Datagram& datagram)
         return;
     TFTP_TRACE("%s(): set cancel flag for ongoing TFTP transfer task for %s (file %s) in lookup table",
                function, sender.c_str(), transfer->fileName.c_str());
-    transfer->isCancelled = true; // a task that has no port yet looks here when it has one
+    transfer->isCancelled = true; // a task that has no port yet checks this when it has one
     const Address task{transfer->local.host, transfer->taskPort};
     if (!task.port)
         return print.dbg("%s(): no close request sent (sending task port is 0)", function);

@@ -42,7 +42,7 @@ bool isOnWhitelist(Opcode request, u32 host, const std::string& file)
             print.dbg("%s(): config tag for getwhitelist not set -> all addresses enabled", function);
         return isForAll;
     }
-    if (list.size() + 1 >= AACONFIG_TAG_VALUE_SIZE) // it may have been cut
+    if (list.size() + 1 >= AACONFIG_TAG_VALUE_SIZE) // the tag may have cut the list
         return false;
     std::istringstream words(list);
     for (std::string word; words >> word;) {

@@ -1,6 +1,6 @@
-// The server's ongoing transfers by their client's address and port: to know a repeated request from a new
-// one, and to stop a download. The control task makes the entries; each lives as long as somebody holds it,
-// which is its transfer's task. The table itself belongs to the control task, so it needs no lock.
+// The server's ongoing transfers, by the address and port of the client. The control task uses them to
+// recognise repeated requests and to stop downloads. An entry exists while its transfer's task holds it. Only
+// the control task uses the table, so it needs no lock.
 #pragma once
 #include "Packet.h"
 #include <atomic>
@@ -12,16 +12,16 @@ struct Transfer {
     Opcode request;
     Address client;
     std::string fileName;
-    Address local; // where the request arrived; the task takes a port of its own there
+    Address local; // the address that received the request; the task uses another port
     u32 blockSize = defaultBlockSize;
 
-    std::atomic<u16> taskPort = 0; // set after taskEu, by a send task
+    std::atomic<u16> taskPort = 0; // set by a send task, after taskEu
     std::atomic<u32> taskEu = 0;
     std::atomic<bool> isCancelled = false;
-    std::atomic<bool> isOver = false; // the client may come again before the task has ended
+    std::atomic<bool> isOver = false; // the client may send its next request, although the task still runs
 
     const char* kind() const { return request == Opcode::Rrq ? "Get" : "Put"; }
-    // Once for each transfer, however often its task finds it over.
+    // May be called several times for a transfer.
     void release()
     {
         if (!isOver.exchange(true))
@@ -32,11 +32,11 @@ struct Transfer {
 
 class Table {
 public:
-    // NULL when the client has none.
+    // Returns NULL if the client has no transfer.
     std::shared_ptr<Transfer> find(Address client);
-    // A transfer beyond the table's size runs all the same, but is not found. False when there are so many of
-    // those that their threads and descriptors would be missed elsewhere in the daemon, or when one host has
-    // half of what they may be: a silent client keeps its place for minutes.
+    // Adds a transfer. If the table is full, the transfer still runs, but find() does not return it. Returns
+    // false if there are too many of these, because the daemon needs its threads and descriptors elsewhere.
+    // One host may have only half of them, because a silent client keeps its task for minutes.
     bool add(const std::shared_ptr<Transfer>& transfer);
 
 private:

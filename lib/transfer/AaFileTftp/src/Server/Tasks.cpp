@@ -5,7 +5,7 @@
 namespace tftp {
 namespace {
 
-// A task's start argument is its own hold on the transfer.
+// Each task gets its own reference to the transfer as its argument.
 using Hold = std::shared_ptr<Transfer>;
 
 Connection connect(const Transfer& transfer)
@@ -38,7 +38,7 @@ void serveDownload(Connection& connection, const Transfer& transfer)
                       transfer.client.text().c_str());
             return false;
         }
-        if (isLast) { // so that the task has ended when the control task sees the client's next request
+        if (isLast) { // the task should end before the control task reads the client's next request
             AaProEuSetPri(AaProEuCurrent(), controlPriority);
             TFTP_TRACE(
                 "%s(): increased prio of sending loop task for %s to %d before sending last data packet!",

@@ -1,4 +1,4 @@
-// Every transfer of the server runs in an EU and on a socket of its own.
+// Each transfer of the server has its own EU and socket.
 #pragma once
 #include "AaPro.h"
 #include "Table.h"

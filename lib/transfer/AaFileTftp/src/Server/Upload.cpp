@@ -4,10 +4,10 @@
 
 namespace tftp {
 
-// One for all uploads of a file.
+// Shared by all uploads of one file.
 struct Upload::Target {
-    std::mutex mutex;               // only they wait for it
-    const Upload* writer = nullptr; // while the file is unfinished
+    std::mutex mutex;               // only these uploads use it
+    const Upload* writer = nullptr; // NULL when the file is complete
     AaFileWriteLock lock;
     AaTransferFile file;
 };

@@ -1,7 +1,7 @@
-// The file that a receive task writes. It is removed unless its last block has been stored.
+// The file that a receive task writes. It is removed unless the last block has been stored.
 //
-// A client that has died and starts again meets its old task, which may wait for minutes yet. So the latest
-// upload of a file takes it over: the one before can neither write nor remove it any more.
+// If a client dies and starts again, its old task may still wait for minutes. So the latest upload of a file
+// replaces the one before, which can then neither write nor remove the file.
 #pragma once
 #include "Common.h"
 #include <optional>
@@ -15,7 +15,7 @@ public:
     Upload(const Upload&) = delete;
     Upload& operator=(const Upload&) = delete;
 
-    // Both give the error to tell the client when they fail.
+    // On failure, both return the error for the client.
     std::optional<Error> open();
     std::optional<Error> store(std::span<const u8> data, bool isLast);
 

@@ -1,4 +1,4 @@
-// The exchange of the calls that tell its failures in their own words.
+// One request and its response. Each call has its own texts for failures.
 #pragma once
 #include "MessageHandler.h"
 #include <functional>
@@ -7,11 +7,12 @@ namespace AaNet {
 
 struct Exchange {
     TAaSysComMsgId requestId, responseId;
-    // Printed behind the caller's name.
+    // The texts of failures, printed after the caller's name.
     const char *noAddress, *noRequest, *noResponse, *shortResponse;
-    const char *sent = nullptr, *received = nullptr; // as debug prints
+    const char *sent = nullptr, *received = nullptr; // debug prints
 
-    // fill writes into the zeroed request itself, so that a password lies nowhere else.
+    // fill writes directly into the message, which is zeroed before, so that there is no other copy of a
+    // password.
     template <class Req, class Resp = SAaNetStatusRespMsg, class Fill>
     std::optional<Resp> run(const char* function, Fill fill, size_t extraSize = 0) const
     {
@@ -28,7 +29,8 @@ struct Exchange {
                   const std::function<void(void*)>& fill) const;
 };
 
-// An exchange whose failures read "failed to create NAME_REQ_MSG" and so on; failed is this word or "Failed".
+// An exchange whose texts begin with failed, either "failed" or "Failed", and contain the names of its
+// messages.
 #define AANET_EXCHANGE(name, failed, noAddress)                                                              \
     {                                                                                                        \
         name##_REQ_MSG, name##_RESP_MSG, noAddress, failed " to create " #name "_REQ_MSG",                   \
@@ -41,13 +43,13 @@ EAaNetStatus statusOf(const std::optional<Resp>& response)
     return response ? EAaNetStatus(response->status) : EAaNetStatus_Error;
 }
 
-// What is wrong with a text that must be given; NULL when it is.
+// Returns what is wrong with a required text, or NULL if it is not missing.
 inline const char* lackOf(const char* text)
 {
     return !text ? "a NULL pointer" : !*text ? "an empty string" : nullptr;
 }
 
-// Resets something of a built-in account. The order is a field of the request.
+// Resets the password or the keys of a built-in account. The request's field contains the order.
 template <class Req>
 EAaNetRet reset(const char* function, const char* username, const Exchange& exchange, const char* action,
                 const char* thing, u32 Req::*field, const char* fieldName, u32 order)

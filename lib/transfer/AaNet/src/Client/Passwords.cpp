@@ -72,7 +72,7 @@ EAaNetStatus changePassword(const char* username, const char* oldPassword, const
     return statusOf(response);
 }
 
-// False when the exchange failed.
+// Asks the service about a user. Returns false if there is no answer.
 template <class Req, class Resp>
 bool askAbout(const char* username, ClientMessageHandler<Req, Resp>& client)
 {

@@ -14,7 +14,7 @@ std::string callerName(const char* function, u32 severity, const char* complaint
     return name;
 }
 
-// Every line of it: a second one could be a key.
+// Whether every line of the text is a comment. Any other line could be another key.
 bool isComment(std::string_view text)
 {
     for (size_t i = 0; i < text.size(); ++i)

@@ -1,5 +1,6 @@
-// FTP and SFTP accounts. An account exists when it has its line in /etc/passwd, so that line is written last
-// and removed first: wherever the work stops, nobody can log in without jail and command list.
+// FTP and SFTP accounts. An account exists if /etc/passwd contains its line. That line is written last and
+// removed first. So if the work is interrupted, no account remains that can log in outside its folder or with
+// all commands.
 #include "AaFormat.h"
 #include "EtcFile.h"
 #include "Handlers.h"
@@ -17,13 +18,13 @@ constexpr char sftpGroup[] = "sftpusers4ru", vsftpdFolder[] = "/etc/vsftpd.d/", 
 struct Account {
     const char *name, *password, *directory;
     bool mayWrite, isSftp;
-    const SAaNetFTPVsftpdOptions* options; // NULL: none
+    const SAaNetFTPVsftpdOptions* options; // NULL for none
 };
 
-// SHA-256 crypt; empty when that failed.
+// Returns the SHA-256 crypt hash, or an empty text on failure.
 std::string aaNetEncryptPassword(const char* password)
 {
-    static constexpr std::string_view saltCharacters = // crypt refuses some others
+    static constexpr std::string_view saltCharacters = // crypt refuses some other characters
         "./0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     u8 random[8];
     if (getentropy(random, sizeof random) != 0) {
@@ -63,7 +64,7 @@ std::optional<uid_t> freeSftpUid()
 std::string shadowLine(const char* name, const std::string& hash)
 {
     constexpr time_t secondsPerDay = 86400;
-    const time_t day = time(nullptr) / secondsPerDay; // 0 would ask for a new password
+    const time_t day = time(nullptr) / secondsPerDay; // 0 would force a new password at the first login
     return aaFormat("%s:%s:%s:0:99999:7:0::0", name, hash.c_str(),
                     day > 0 ? std::to_string(day).c_str() : "");
 }
@@ -100,7 +101,7 @@ bool addFtpFiles(const Account& account)
                       account.name);
 }
 
-// A folder of the system, which sshd shows to the user as "/": its home is "/upload".
+// The account's folder. sshd shows it to the user as "/", and the user's home is "/upload" in it.
 std::string sftpFolder(const char* name)
 {
     return aaFormat("/data/%s", name);
@@ -121,7 +122,7 @@ bool createDirWithOwner(const std::string& path, const AaFileRights& rights)
                       __func__, place, rights.mode, errno);
 }
 
-// A folder of another group is not the service's, whatever its name.
+// Removes the folder only if it has the group of SFTP accounts; otherwise, this service has not created it.
 bool removeSftpFolders(const char* name)
 {
     const std::string top = sftpFolder(name);
@@ -136,7 +137,7 @@ bool removeSftpFolders(const char* name)
 void addSftpFolders(const char* name, uid_t uid, gid_t gid)
 {
     const std::string top = sftpFolder(name);
-    removeSftpFolders(name); // left from a broken removal
+    removeSftpFolders(name); // left by an interrupted removal
     if (createDirWithOwner(top, {0755, 0, gid}) && !createDirWithOwner(top + "/upload", {0775, uid, gid}))
         removeSftpFolders(name);
 }
@@ -164,7 +165,7 @@ bool addUser(const Account& account)
     const AaAccountLock lock;
     if (!lock)
         return print.fail(false, "%s: Unable to lock file=%s. (errno = %d: %m)", __func__, shadowPath, errno);
-    // Whoever had the lock before may have taken the name.
+    // The check is repeated, because the name may have been taken before this thread got the lock.
     if (aaNetFTPCheckAddUserParams(name, account.password, account.directory))
         return false;
     const std::optional<uid_t> uid = account.isSftp ? freeSftpUid() : ftpUid;

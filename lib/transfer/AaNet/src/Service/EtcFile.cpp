@@ -10,9 +10,9 @@ namespace {
 constexpr char etc[] = "/etc/";
 
 struct Rest {
-    std::string lines; // of the other users, each one ended
+    std::string lines; // those of the other users, each with a line feed
     AaFileRights rights = readableByAll;
-    u32 dropped = 0; // lines of the user
+    u32 dropped = 0; // number of lines of this user
 };
 
 std::optional<Rest> readWithout(const EtcFile& file, const char* user)
@@ -63,7 +63,7 @@ constexpr FaultTexts otherFaults{"%s: failed to safely create a temporary file! 
 bool aaNetCreateFile(const char* folder, const char* name, std::string_view text, const AaFileRights& rights,
                      const FaultTexts& faults)
 {
-    // Outside /etc itself a file is named after its user.
+    // Outside /etc itself, a file has the name of its user, which the log must mark.
     const auto shown = [&](const char* end) {
         return aaFormat(strcmp(folder, etc) == 0 ? "%s%s%s" : "<QOXMCU_40>%s%s%s</QOXMCU_40>", folder, name,
                         end);
@@ -99,7 +99,8 @@ bool aaNetCreateFile(const char* folder, const char* name, std::string_view text
 
 bool EtcFile::add(const char* user, const std::string& line) const
 {
-    // Only the chroot list may be made anew: a passwd file with one line would lock everybody else out.
+    // Only the chroot list may be created: a new passwd file with a single line would lock out all other
+    // users.
     const bool isNew = !afterAdd && access((etc + std::string(name)).c_str(), F_OK) != 0 && errno == ENOENT;
     const std::optional<Rest> rest = isNew ? Rest{} : readWithout(*this, user);
     return rest &&

@@ -1,12 +1,12 @@
-// The files in /etc that have a line for each account. Their writer holds an AaAccountLock.
+// The files in /etc that have a line for each account. Hold an AaAccountLock when you change them.
 #pragma once
 #include "AaAccountFiles.h"
 #include <optional>
 
 namespace AaNet {
 
-// How the failed steps of a file's replacement are told. The arguments of each: a function's name, the new
-// file, errno and its text; but create has no file, and rename has both files.
+// The print texts for the failed steps of replacing a file. Their arguments are the function's name, the new
+// file, errno and its text. create has no file, and rename has both files.
 struct FaultTexts {
     const char *create, *owner, *mode, *rename;
 };
@@ -14,13 +14,13 @@ extern const FaultTexts passwdFaults, shadowFaults, otherFaults;
 
 struct EtcFile {
     const char* name;
-    const char* title;                    // in prints
-    char afterUser;                       // what follows the user's name in its line
-    std::optional<AaFileRights> afterAdd; // none: they stay as they are
+    const char* title;                    // the name in prints
+    char afterUser;                       // the character after the user's name in a line
+    std::optional<AaFileRights> afterAdd; // the new rights; none: they don't change
     const FaultTexts& addFaults;
 
-    // Puts the line in the place of all that the user has: the first line of a name counts, and one may be
-    // left from an account that was half made or half removed.
+    // Replaces all lines of the user by this one. An account that was only partly created or removed may have
+    // left a line, and the first line of a name is the valid one.
     bool add(const char* user, const std::string& line) const;
     bool remove(const char* user) const;
 };
@@ -30,7 +30,7 @@ inline constexpr EtcFile passwdFile{"passwd", "passwd", ':', readableByAll, pass
     shadowFile{"shadow", "shadow", ':', rootOnly, shadowFaults},
     chrootList{"vsftpd.chroot_list", "chroot_list", '\n', {}, otherFaults};
 
-// Replaces a file as a whole; prints why it could not.
+// Replaces a whole file. Prints an error on failure.
 bool aaNetCreateFile(const char* folder, const char* name, std::string_view text, const AaFileRights& rights,
                      const FaultTexts& faults = otherFaults);
 

@@ -1,5 +1,5 @@
-// What the service does for each request. A handler gets a request of full size and a response of zeros, and
-// gives the response's status.
+// The handlers of the service's requests. The request has its full size, and the response is zeroed. A
+// handler returns the status of the response.
 #pragma once
 #include "MessageHandler.h"
 
@@ -8,7 +8,8 @@ namespace AaNet {
 template <class Req, class Resp = SAaNetStatusRespMsg>
 using Call = const ServerMessageHandler<Req, Resp>;
 
-// A text field of a request, out of the sender's reach and ended, also when it filled its array.
+// A copy of a text field in a request, so that the sender can't change it. It always ends with a NUL, even if
+// the field is full.
 template <size_t size>
 class Text {
 public:
@@ -38,6 +39,6 @@ u32 aaNetSshSetBannerReqMsgHandle(Call<SAaNetSshSetBannerReqMsg>& call);
 u32 aaNetChangeRestrictedRootStateReqMsgHandle(Call<u32>& call);
 u32 aaNetShellSetTimeoutReqMsgHandle(Call<SAaNetSetShellTimeoutReqMsg, SAaNetSetShellTimeoutRespMsg>& call);
 
-void aaNetSshdConfigHardening(); // starts an EU that takes the unwanted algorithms from sshd
+void aaNetSshdConfigHardening(); // starts an EU that disables unwanted algorithms of sshd
 
 } // namespace AaNet

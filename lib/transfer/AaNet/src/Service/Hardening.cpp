@@ -1,4 +1,4 @@
-// Once at the daemon's start: sshd loses the algorithms that two tags name.
+// When the daemon starts, it disables the algorithms of sshd that are in two tags.
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaTagValues.h"
@@ -37,7 +37,7 @@ bool hardenSshdConfig(const Family& family)
 
 u32 sshdConfigHardeningThread(void*)
 {
-    AaConfigRadWaitConfigurationFile(); // the switch can come from nowhere else so early
+    AaConfigRadWaitConfigurationFile(); // so early, only this file can set the parameter
     if (AaConfigRadGetValue(aaRadKey("AaNetSshdHardeningDisable"))) {
         print.inf("%s: Skipping sshd_config hardening due to RAD flag", __func__);
     } else if (std::ranges::count_if(algosData, hardenSshdConfig)) {

@@ -1,4 +1,4 @@
-// The passwords of the built-in accounts. Their policy and their files are the board's.
+// The passwords of the built-in accounts. The board has their rules and files.
 #include "Handlers.h"
 #include <shadow.h>
 

@@ -1,4 +1,4 @@
-// The daemon's EU that changes accounts, one request at a time, and its start.
+// The daemon's EU that changes accounts, and its start. It handles one request at a time.
 #include "AaConfigTag.h"
 #include "AaServiceEu.h"
 #include "AaSysComImpostor.h"
@@ -28,7 +28,7 @@ bool isFromOwnNode(const AaMessage& message)
 struct Request {
     TAaSysComMsgId id, responseId;
     const char *name, *handler;
-    u32 refusal; // the status for one that is too short or comes from another node
+    u32 refusal; // the status if the request is too short or comes from another node
     const char* noPayload = "AaSysComMsgGetPayload() failed";
     const char* noReply = "AaSysComMsgCreateReply() failed";
 };
@@ -43,7 +43,7 @@ AaServer::Row row(Request request, u32 (*handle)(Call<Req, Resp>&))
                 if (!isWhole)
                     print.err("%s: %s", request.handler, request.noPayload);
                 const bool isAdmitted = isWhole && isFromOwnNode(call.request());
-                if (call.createResponse()) // nothing is changed that could not be told
+                if (call.createResponse()) // without a response, the account must not change
                     return print.err("%s: %s", request.handler, request.noReply);
                 call.getRespPayload()->status = isAdmitted ? handle(call) : request.refusal;
                 wipe(call.request());
@@ -82,8 +82,8 @@ std::vector<AaServer::Row> requests()
 #undef ROW
 }
 
-// For as long as the daemon runs. AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG is no order here: anybody can send it,
-// and nothing would start the service again.
+// Runs until the daemon ends. It ignores AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, because any process can send it,
+// and the service would not start again.
 void serve()
 {
     AaServer table(print, euName, requests());

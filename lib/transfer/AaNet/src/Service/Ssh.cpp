@@ -99,7 +99,7 @@ u32 aaNetChangeSshClientAliveTimerReqMsgHandle(Call<u32>& call)
 {
     constexpr u32 probes = 3, secondsPerMinuteAndProbe = 60 / probes;
     const u32 minutes = *call.getReqPayload();
-    if (minutes > INT32_MAX / secondsPerMinuteAndProbe) { // sshd would not come up again
+    if (minutes > INT32_MAX / secondsPerMinuteAndProbe) { // with this value, sshd would not start again
         return print.fail(EAaNetStatus_Error, "%s: clientAliveTime=%u is too long", __func__, minutes);
     }
     if (!setClientAlive(__func__, clientAliveCountMax, probes) ||
