@@ -31,7 +31,7 @@ void disownPredecessor(TAaSysComSicad master); // before the first registration
 void leaveResetIndWithCe();
 void keepResetInd(AaMessage& indication);
 void reportDeadAgain(); // the master may not have heard of them
-u32 watchNeighbours(); // gives the microseconds until it has to be called again
+u32 watchNeighbours();  // gives the microseconds until it has to be called again
 
 // Reads.cpp
 void handleGetRDParamsReq(AaMessage& request);

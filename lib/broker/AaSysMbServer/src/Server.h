@@ -45,8 +45,8 @@ private:
     Forwarded forward(const AaMbCommand& publication, const Forwarded& replaced = {});
     bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
     Forwarded removePublications(const AaMbCommand& newer); // gives the other nodes that had one
-    bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
-    u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
+    bool removeOwnPublication(const AaMbCommand& newer);    // false: another mode is stored
+    u32 announce(const AaMbCommand& subscription);          // number of nodes that have publications for it
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
