@@ -7,6 +7,7 @@
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
+#include "AaThread.h"
 #include "QoxApplication.h"
 #include <algorithm>
 #include <atomic>
@@ -47,12 +48,13 @@ void talk()
 }
 
 struct Farewell {
+    void wave() {}
     ~Farewell()
     {
         void* message = AaSysComMsgCreate(0x3000, 4, 0);
         AaSysComMsgDestroy(&message);
     }
-} farewell;
+};
 
 const std::map<std::string, std::function<void()>> works{
     {"receives", receive},
@@ -132,6 +134,7 @@ int main(int, char** argv)
 {
     const std::string doing = argv[1], main = argv[2];
     qoxApplicationStart();
+    static Farewell farewell;
     std::vector<std::thread> threads;
     for (int i = 0; i < workers; ++i)
         threads.emplace_back(work, works.at(doing));
@@ -161,8 +164,11 @@ int main(int, char** argv)
     std::thread(talk).join(); // a thread's first call may also come after the stop
     for (int i = 0; i < 1000; ++i)
         receive();
+    helpers::ThreadRT(&farewell, &Farewell::wave, "late", 65536, 5).join();
     say("saved");
-    if (main == "stops")
+    if (main == "stops") {
         std::thread(exit, 7).join();
+        return 1; // the thread did not reach the end of exit()
+    }
     return 7;
 }

@@ -1,5 +1,6 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaError.h"
 #include "AaMem.h"
 #include "Init/FileSystem.h"
 #include "Startup.h"
@@ -8,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 std::string stringTag(const char* name)
@@ -45,6 +47,10 @@ TEST(AaStartup, TheModeIsSetOnce)
 TEST(AaStartup, RegistersAtMost32ShutdownFunctions)
 {
     auto function = [] {};
+    AaErrorCeHandlerRegister([](u32, EAaErrorFatality, i32, const void*, u32) {
+        static bool isReported = false; // a handler may register functions, too
+        return std::exchange(isReported, true) ? 0 : i32(AaStartupAtEeShutdown(nullptr));
+    });
     EXPECT_EQ(1u, AaStartupAtEeShutdown(function)); // not a started application yet
     aaStartupHandleSignalsInEe();
     for (int i = 0; i < 32; ++i)

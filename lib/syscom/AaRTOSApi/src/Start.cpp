@@ -296,13 +296,11 @@ u32 rtos_check_shutdown()
     if (thisThread.stays != 0)
         return 1;
     const u32 tid = u32(gettid()), calls = ++thisThread.blockedCalls;
-    if (!attached()) { // after the stop, the first thread may call on and on
-    } else if (tid == thisProcess.id) {
+    if (calls == 1 && tid == thisProcess.id) // it may call on and on
         print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
-    } else {
+    else if (calls == 1)
         print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
                   thisProcess.id, tid, calls);
-    }
     awaitExit();
     if (!isExitNear() && tid != thisProcess.id && calls == 1 && !thisThread.exitAnnounced)
         endThread();
@@ -311,7 +309,7 @@ u32 rtos_check_shutdown()
 
 bool refused(const char* function)
 {
-    if (rtos_check_shutdown() != 0 && attached())
+    if (rtos_check_shutdown() != 0 && thisThread.blockedCalls == 1)
         print.wrn("%s: IPC is blocked due to EE shutdown", function);
     return true;
 }
@@ -421,6 +419,7 @@ void RTOS_ExitEe()
     if (!attached())
         return;
     AaCancelGuard cancel;
+    atexit(RTOS_EUCleanupNotify); // a thread that runs exit() has to reach its end
     if (eeShutdownFlag.exchange(2) == 2)
         return; // another thread is at it
     endThreads();

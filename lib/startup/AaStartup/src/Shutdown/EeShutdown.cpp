@@ -45,6 +45,16 @@ std::mutex functionsLock;
 std::atomic<bool> takesFunctions = false;
 std::vector<TAaStartupAtEeShutdownFunction>& functions = *new std::vector<TAaStartupAtEeShutdownFunction>;
 
+// Returns 0, or the reason for not taking the function.
+u32 addFunction(TAaStartupAtEeShutdownFunction function)
+{
+    const AaMutexLock held(functionsLock);
+    const u32 refusal = !takesFunctions ? 1 : !function ? 2 : functions.size() == maxFunctions ? 3 : 0;
+    if (refusal == 0)
+        functions.push_back(function);
+    return refusal;
+}
+
 TAaStartupAtEeShutdownFunction takeFunction()
 {
     const AaMutexLock held(functionsLock);
@@ -221,14 +231,6 @@ u32 waitForSignal(void*)
     stopLog(LOG_INFO, "%s: EE shutdown done - exiting EE, pid = %d, eeName = %s", step, pid, eeName);
     _exit(0);
 }
-
-u32 refuse(u32 result, const char* reason, i32 line)
-{
-    char description[150];
-    snprintf(description, sizeof description, "%s: %s", "AaStartupAtEeShutdown", reason);
-    aaStartupReport(description, source, line);
-    return result;
-}
 } // namespace
 
 void aaStartupHandleSignalsInEe()
@@ -275,14 +277,15 @@ u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
 {
     void* const address = reinterpret_cast<void*>(function);
     print.dbg("%s: IN function = %p", __func__, address);
-    const AaMutexLock held(functionsLock);
-    if (!takesFunctions)
-        return refuse(1, "EE startup not complete or misuse of function in CE context", __LINE__);
-    if (!function)
-        return refuse(2, "cannot register NULL function", __LINE__);
-    if (functions.size() == maxFunctions)
-        return refuse(3, "maximum number of registrations reached", __LINE__);
-    functions.push_back(function);
+    if (const u32 refusal = addFunction(function); refusal != 0) {
+        static constexpr const char* reasons[] = {
+            "EE startup not complete or misuse of function in CE context", "cannot register NULL function",
+            "maximum number of registrations reached"};
+        char description[150];
+        snprintf(description, sizeof description, "%s: %s", __func__, reasons[refusal - 1]);
+        aaStartupReport(description, source, __LINE__);
+        return refusal;
+    }
     print.dbg("%s: OUT function = %p", __func__, address);
     return 0;
 }

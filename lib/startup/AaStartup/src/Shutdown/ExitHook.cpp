@@ -1,7 +1,6 @@
 // Reports a process that ends through exit() or a return from main without having stopped its services.
 #include "AaLinuxSysLog.h"
 #include "AaPro.h"
-#include "AaRTOSApi.h"
 #include "EeShutdown.h"
 #include "Startup.h"
 #include <cstdio>
@@ -20,8 +19,6 @@ void atExit()
 {
     if (aaStartupIsForked())
         return;
-    if (AaProEuCurrent() != AaProEeCurrent())
-        new AaRtos::ThreadStays; // forever: the destructors of static objects still run in this thread
     char text[150];
     const int length =
         snprintf(text, sizeof text, "exit() called (euId=0x%x, euName=%s, eeId=%u, eeName=%s).", euId, euName,

@@ -1,4 +1,5 @@
 // EUs that have their queue before their creator goes on.
+#include "AaRTOSApi.h"
 #include "AaSemLock.h"
 #include "AaSysComInternal.h"
 #include "Print.h"
@@ -25,6 +26,7 @@ u32 AaSysComEuInit(void* startBlock)
     const Argument copy(start.size ? start.argument : nullptr);
     {
         const AaSemPostAtEnd ready(start.ready);
+        const AaRtos::ThreadStays stays; // the creator may wait for something that the entry point does
         AaSysComMsgQueueCreate();
     }
     queuePrint.in(__func__).dbg("calling EU main function.");
