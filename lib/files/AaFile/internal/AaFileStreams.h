@@ -38,7 +38,7 @@ struct SAaFileStream {
 };
 
 // Returns the access bits of a mode text. Prints an error and returns 0 for an invalid one.
-u32 aaFileCheckMode(const char* function, const char* mode);
+u32 aaFileCheckAndConvertMode(const char* function, const char* mode);
 // path is only printed; it may be NULL.
 SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mode, u32 attributes,
                           int* error, const AaFilePlace& place);
@@ -47,7 +47,7 @@ int aaFileSync(SAaFileStream* stream);
 
 // Held while a lock file is created or removed, so that the threads of a process do this one after the other.
 // The semaphore exists from AaFileEeStartup on; without it, nothing is held.
-extern SAaSem* aaFileLockOpenSem;
+extern SAaSem* openWithLockSemPtr;
 class AaFileLockFileGuard {
 public:
     AaFileLockFileGuard()
@@ -65,5 +65,5 @@ public:
 
 private:
     AaCancelGuard cancel_;
-    SAaSem* sem_ = aaFileLockOpenSem;
+    SAaSem* sem_ = openWithLockSemPtr;
 };

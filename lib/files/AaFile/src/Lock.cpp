@@ -81,7 +81,7 @@ SAaFileStream* openLocked(LockFile& lock, const char* mode, int* isLocked)
     const char* function = lock.function;
     if (!lock.findName())
         return nullptr;
-    const u32 attributes = aaFileCheckMode(function, mode);
+    const u32 attributes = aaFileCheckAndConvertMode(function, mode);
     if (!attributes)
         return print.fail(nullptr, "%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
     if (!isLocked)

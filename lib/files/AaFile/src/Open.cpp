@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-SAaSem* aaFileLockOpenSem = nullptr;
+SAaSem* openWithLockSemPtr = nullptr;
 
 static u32 attributesOf(const char* mode)
 {
@@ -26,7 +26,7 @@ static u32 attributesOf(const char* mode)
     return attributes;
 }
 
-u32 aaFileCheckMode(const char* function, const char* mode)
+u32 aaFileCheckAndConvertMode(const char* function, const char* mode)
 {
     if (!mode || !*mode)
         return print.fail(0, "%s(): provided mode is NULL or empty!", function);
@@ -69,7 +69,7 @@ static SAaFileStream* openPath(const char* function, const char* path, const cha
     AaFilePlace place;
     if (aaFileCheckGivenPath(function, path, place))
         return nullptr;
-    const u32 attributes = aaFileCheckMode(function, mode);
+    const u32 attributes = aaFileCheckAndConvertMode(function, mode);
     if (!attributes)
         return print.fail(nullptr, "%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
     return aaFileOpen(function, path, mode, attributes, error, place);

@@ -80,8 +80,8 @@ int AaFileCeStartup(void)
 int AaFileEeStartup(void)
 {
     print.inf("%s(): Initializing AaFile (EE-level)...", __func__);
-    if (!aaFileLockOpenSem)
-        AaSemCreateC(&aaFileLockOpenSem, 1);
+    if (!openWithLockSemPtr)
+        AaSemCreateC(&openWithLockSemPtr, 1);
     for (u32 volume = EAaFileVolume_Safe; volume < EAaFileVolume_Invalid; ++volume)
         start(eeLevel, volume);
     start(eeLevel, EAaFileVolume_Ram);

@@ -38,7 +38,7 @@ bool CompressedOpening::isGood()
         raiseMisuse(function, "Invalid path. Check previous ERR logs.");
         return false;
     }
-    attributes = aaFileCheckMode(function, mode);
+    attributes = aaFileCheckAndConvertMode(function, mode);
     if (attributes != AAFILE_ATTR_READ && attributes != AAFILE_ATTR_WRITE) {
         if (attributes)
             print.err(
