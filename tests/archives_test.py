@@ -1,5 +1,5 @@
 """Locks, copies, listings and archives, beside the programs that people read them with."""
-import io, os, shutil, subprocess, sys, tarfile, zipfile
+import functools, io, os, shutil, subprocess, sys, tarfile, zipfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -303,16 +303,17 @@ class Tar(FileTest):
         self.assertEqual(0, other.AaFileTarExtract("/ffs/link", "/ffs/in"))
         self.assertEqual((["first", "link"], []), (names("/ffs/in"), names("/ffs/out")))  # tar ended with its caller
 
-    def test_no_link_leads_a_member_out(self):
-        def unpack(*members):
-            with tarfile.open(native("/ffs/t"), "w") as tar:
-                for name, *link in members:
-                    member = tarfile.TarInfo(name)
-                    member.type, member.linkname = link or (tarfile.REGTYPE, "")
-                    member.mode = 0o555
-                    tar.addfile(member)
-            return self.files.AaFileTarExtract("/ffs/t", "/ffs/in")
+    def unpack(self, place, *members):
+        with tarfile.open(native("/ffs/t"), "w") as tar:
+            for name, *link in members:
+                member = tarfile.TarInfo(name)
+                member.type, member.linkname = link or (tarfile.REGTYPE, "")
+                member.mode = 0o555
+                tar.addfile(member)
+        return self.files.AaFileTarExtract("/ffs/t", place)
 
+    def test_no_link_leads_a_member_out(self):
+        unpack = functools.partial(self.unpack, "/ffs/in")
         link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
         far = "/".join(["d" * 200] * 20 + ["l" * 60])  # with the folder's own path, longer than a path may be
         put("/ffs/out/secret")
@@ -343,6 +344,16 @@ class Tar(FileTest):
         unpack(("shut", *folder), ("shut/a", hard, "fixed/link"), ("z",), ("shut/a", *folder), ("shut/a/x",))
         self.assertEqual(["secret"], names("/ffs/out"))
 
+    def test_what_an_archive_replaces_leads_no_member_out(self):
+        link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
+        for number, (result, before, members) in enumerate((
+                (0, [("a", link, "x/y/z"), ("up", link, "a/../..")], [("a/b",), ("up/evil",), ("a", *folder)]),
+                (-1, [("up", link, "a/../..")], [("a", link, "x/y/z"), ("a", *folder), ("up/evil",)]),
+                (-1, [("x/y/up", link, "../..")], [("a", link, "x/y/z"), ("a", *folder), ("a/b", hard, "x/y/up"), ("a/b/evil",)]),
+                (-1, [("out", link, str(native("/ffs")))], [("a/b", link, "out"), ("a", link, "x"), ("c", hard, "a/b"), ("c/evil",)]))):
+            native(f"/ffs/{number}").mkdir()
+            self.assertEqual(0, self.unpack(f"/ffs/{number}", ("x/y/z", *folder), *before))
+            self.assertEqual((result, None), (self.unpack(f"/ffs/{number}", *members), get("/ffs/evil")), number)
 
     def test_a_backup_returns_through_a_link_to_another_volume(self):
         put("/ffs/config/x", b"saved")

@@ -4,6 +4,7 @@
 #pragma once
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -35,5 +36,6 @@ private:
     // the link's place.
     std::map<std::string, std::optional<std::string>> added_;
     std::vector<std::string> replaced_;
+    mutable std::set<std::string> followed_; // links that some path has led through
     size_t size_ = 0; // of the texts in added_
 };

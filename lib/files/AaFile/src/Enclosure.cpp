@@ -48,7 +48,7 @@ std::string AaFileEnclosure::resolve(std::string path) const
 {
     static constexpr u32 mostSteps = 256; // a hostile archive could contain very many slow paths
     std::string place = folder_;
-    bool isLedByArchive = false;
+    bool isLedByArchive = false, isLedByNew = false;
     size_t at = 0;
     for (u32 steps = 0; at < path.size(); ++steps) {
         if (steps == mostSteps || folder_.empty())
@@ -58,6 +58,8 @@ std::string AaFileEnclosure::resolve(std::string path) const
         at = end + 1;
         if (step.empty() || step == ".")
             continue;
+        if (step == ".." && isLedByNew) // this archive may have put a folder in the link's place
+            return {};
         if (step == "..") {
             place.resize(place.find_last_of('/', place.size() - 2) + 1);
             continue;
@@ -69,7 +71,9 @@ std::string AaFileEnclosure::resolve(std::string path) const
             place += step + '/';
             continue;
         }
-        isLedByArchive |= added_.contains(place + step) || aaFileIsLinkOfArchive(place + step);
+        isLedByNew |= added_.contains(place + step);
+        isLedByArchive |= isLedByNew || aaFileIsLinkOfArchive(place + step);
+        followed_.insert(place + step);
         if (target->starts_with('/'))
             place = '/';
         path = *target + '/' + path.substr(std::min(at, path.size()));
@@ -98,12 +102,19 @@ bool AaFileEnclosure::add(const std::string& member, const std::string& target)
     const bool isKnown = added_.contains(place);
     if (target.empty() && (isKnown || former == ""))
         return !place.empty();
-    if (target.empty())
+    if (target.empty() && followed_.contains(place)) {
+        added_[place] = former; // the members before need it, so only tar replaces it
+    } else if (target.empty()) {
         replaced_.push_back(place);
-    std::error_code missing;
-    const bool isFree = !isKnown && std::filesystem::symlink_status(place, missing).type() ==
-                                        std::filesystem::file_type::not_found;
-    added_[place] = target.empty() || former == target || isFree ? std::optional(target) : std::nullopt;
+        added_[place] = "";
+    } else {
+        std::error_code missing;
+        const auto below = added_.lower_bound(place + '/');
+        const bool isFree =
+            !isKnown && !(below != added_.end() && below->first.starts_with(place + '/')) &&
+            std::filesystem::symlink_status(place, missing).type() == std::filesystem::file_type::not_found;
+        added_[place] = former == target || isFree ? std::optional(target) : std::nullopt;
+    }
     size_ += sizeof *added_.begin() + place.size() + target.size();
     return !place.empty() && size_ < mostMemory;
 }
