@@ -191,6 +191,15 @@ TEST(AaSysLogOutput, ModeChoosesTheDevice)
     EXPECT_EQ(nullptr, Manager::getDevice(1));
 }
 
+TEST(AaSysLogOutput, TheRemoteStreamMayStartBeforeTheOutputModeIsKnown)
+{
+    SyslogNode node;
+    OutputDeviceManager output;
+    output.activateRemoteSysLogServerSlave();
+    EXPECT_NE(nullptr, Manager::getDevice(1));
+    output.deactivateRemoteSysLogServerSlave();
+}
+
 TEST(AaSysLogOutput, OnOtherNodesTheRemoteStreamEndsWhateverTheOutputIsByThen)
 {
     SyslogNode node;

@@ -41,7 +41,7 @@ private:
     bool reuseRemoteDevice(EVariant variant);
     std::unique_ptr<Device> directUdp() const; // NULL without a valid IPv6 destination
 
-    SAaSysLogConfigParameters config_;
+    SAaSysLogConfigParameters config_{.outputMode = outputOff};
     u32 deviceId_ = 0;       // 0: none
     u32 remoteDeviceId_ = 0; // serves the remote syslog server
     u32 deviceVariant_ = 0;
