@@ -1,6 +1,7 @@
 #include "EuExitHandlers.h"
 #include "AaPro.h"
 #include "AaReport.h"
+#include <memory>
 #include <new>
 
 namespace {
@@ -8,9 +9,9 @@ namespace {
 struct ExitHandler {
     TAaProExitHandler call;
     void* argument;
-    ExitHandler* below;
+    std::unique_ptr<ExitHandler> below;
 };
-constinit thread_local ExitHandler* top = nullptr;
+constinit thread_local std::unique_ptr<ExitHandler> top; // a thread that is no EU only frees them
 
 } // namespace
 
@@ -20,13 +21,14 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
         aaReport(aaCodeProBadUse, "AaProEuInstallExitHandler: received null pointer for exit handler.");
         return 2;
     }
-    auto* record = new (std::nothrow) ExitHandler{handler, argument, top};
+    std::unique_ptr<ExitHandler> record(new (std::nothrow) ExitHandler{handler, argument, nullptr});
     if (!record) {
         aaReport(aaCodeProBadUse,
                  "AaProEuInstallExitHandler: Failed to allocate memory for EU exit handler data");
         return 1;
     }
-    top = record;
+    record->below = std::move(top);
+    top = std::move(record);
     return 0;
 }
 
@@ -40,11 +42,9 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
         aaReport(aaCodeProBadUse, "AaProEuRemoveExitHandler: Failed to get exit handler LIFO from the TLS");
         return 1;
     }
-    for (ExitHandler** link = &top; *link; link = &(*link)->below)
+    for (std::unique_ptr<ExitHandler>* link = &top; *link; link = &(*link)->below)
         if ((*link)->call == handler) {
-            ExitHandler* record = *link;
-            *link = record->below;
-            delete record;
+            *link = std::move((*link)->below);
             return 0;
         }
     return 1;
@@ -52,9 +52,8 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
 
 void runExitHandlers()
 {
-    while (ExitHandler* record = top) {
-        top = record->below;
+    while (const std::unique_ptr<ExitHandler> record = std::move(top)) {
+        top = std::move(record->below);
         record->call(record->argument);
-        delete record;
     }
 }
