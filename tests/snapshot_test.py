@@ -233,6 +233,20 @@ class Profiler(SnapshotCase):
         self.assertIn("cpu_profiler_troubled_burn", " ".join(zipfile.ZipFile(io.BytesIO(archive)).namelist()))
         self.assertEqual([], glob.glob(f"{NODES[0]}/ram/cpuProfilerSnapshot/*"))
 
+    def test_a_report_that_another_process_packed_is_not_taken_for_collected(self):
+        self.assertEqual(0, self.do("profile", "-", self.do("burn")))
+        (here("/ram/cpuProfilerSnapshot") / "cpu_profiler_old_x_999999_1.log").write_text("of the daemon")
+        self.connect()
+        daemon, = (server for server in self.collector.servers() if "cpu_profiler_QOX.zip" in self.collector.names(server))
+        for server, name in ((daemon, "QOX"), (self.server, "troubled")):
+            self.collector.select(server, [f"cpu_profiler_{name}.zip"])
+            self.collector.ask(server, STORE, words(1), STORED)
+        self.application.kill()
+        self.collector.stop(daemon)
+        self.collector.kill()
+        [archive] = snapshot("cpu_profiler_*").values()
+        self.assertIn("cpu_profiler_troubled_burn", " ".join(zipfile.ZipFile(io.BytesIO(archive)).namelist()))
+
     def test_two_instances_give_two_files_each_with_its_own_reports(self):
         other = dialogue(self, Dialogue, "troubled")
         other.order("rad", 0x3F003A, 1000)

@@ -20,6 +20,9 @@ namespace {
 constexpr u32 xzBufferSize = 65536, xzPreset = 0;
 constexpr char step[] = "compressFiles", plainEnd[] = ".log", packedEnd[] = ".log.xz";
 
+// The reports in the last archive. Others may have come since, from a process that has ended.
+std::vector<std::string>& archived = *new std::vector<std::string>;
+
 // Gets the thread id from "cpu_profiler_PROCESS_THREAD_ID_TIME.log".
 bool isOwn(std::string_view report)
 {
@@ -76,8 +79,8 @@ int compressFiles(const char*, const void*)
         print.err("%s: OUT FAILED in AaZipOpen containerName=%s", step, archive.c_str());
         return AATRBL_CB_FAILED;
     }
-    const std::vector<std::string> reports = ownReports(packedEnd);
-    const bool isWhole = !reports.empty() && std::ranges::all_of(reports, [&](const std::string& report) {
+    archived = ownReports(packedEnd);
+    const bool isWhole = !archived.empty() && std::ranges::all_of(archived, [&](const std::string& report) {
         const i32 result = AaZipContainerAddFileToContainer(zip, report.c_str());
         if (result)
             print.err(
@@ -95,7 +98,7 @@ int deleteCollected(const char*, const void*)
 {
     removeArchive();
     if (aaTrblIsCollected())
-        for (const std::string& report : ownReports(packedEnd))
+        for (const std::string& report : archived)
             removeFile(report, "dest");
     return AATRBL_CB_OK;
 }
