@@ -67,6 +67,8 @@ class Stop(unittest.TestCase):
                 with self.subTest(main=main, work=work):
                     self.assertEqual(end, application.end())
         self.assertLess(log().count("IPC is blocked"), 1000)
+        quiet = subprocess.run(["ordinary", "catches", "stops"], capture_output=True, text=True)
+        self.assertEqual(("ready\nsaved\n", ""), (quiet.stdout, quiet.stderr))
 
     def test_signals_end_a_process_whose_services_have_stopped(self):
         for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):

@@ -17,6 +17,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <exception>
 #include <execinfo.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
@@ -233,6 +235,11 @@ void AaErrorInitSignalHandlers()
     for (const SignalText& text : signalTexts)
         installHandler(text.signal, LinuxSigHandler);
     signal(SIGPIPE, SIG_IGN);
+    static const std::terminate_handler usual = std::set_terminate([] {
+        if (!AaRtos::isThreadEnding())
+            usual(); // says what was thrown
+        abort();
+    });
 }
 
 u32 AaErrorInitSignalHandling()
