@@ -165,19 +165,21 @@ class Trace(Case):
 
     def test_clients_that_vanished_on_another_node_make_room(self):
         controller = 0x1011 << 16 | AATRACE_CONTROLLER_CPID
-        clients = [dialogue(self, Courier, f"{NODES[1]}/enter") for _ in range(4)]
-        for client in clients:
+        for format in 0, 2:  # to themselves, into the log
+            self.client.ask(CONTROLLER, STOP_ALL)
+            clients = [dialogue(self, Courier, f"{NODES[1]}/enter") for _ in range(4)]
+            for client in clients:
 
-            def configure():  # once the nodes have found each other
-                client.send(controller, CONFIGURE, request(client.address), 2)
-                return client.receive(CONFIGURED, 2)
+                def configure():  # once the nodes have found each other
+                    client.send(controller, CONFIGURE, request(client.address, format=format), 2)
+                    return client.receive(CONFIGURED, 2)
 
-            self.assertEqual(words(0), wait_for(configure).payload)
-        self.assertEqual(20, self.configure())
-        client.ask(client.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the controller has its answer
-        for client in clients:
-            client.kill()
-        self.assertTrue(wait_for(lambda: self.configure() == 0))
+                self.assertEqual(words(0), wait_for(configure).payload)
+            self.assertEqual(20, self.configure())
+            client.ask(client.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the controller has its answer
+            for client in clients:
+                client.kill()
+            self.assertTrue(wait_for(lambda: self.configure() == 0), format)
 
     def test_throttle(self):
         tags, window = dialogue(self, Dialogue, "troubled"), "qox.service.aatrace.timewindowsize"

@@ -170,27 +170,35 @@ void Clients::switchOff(u32 number)
         print.inf("%s: No active clients. Turn off SysCom CallBack", __func__);
 }
 
+void Clients::watch(u32 number)
+{
+    for (AaSysComClient* client : {&requesters_[number], &targets_[number]})
+        if (client->address())
+            client->watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
+}
+
 void Clients::watch()
 {
-    for (AaSysComClient& target : targets_)
-        if (target.address())
-            target.watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
+    for (u32 number = 0; number < remoteClients; ++number)
+        watch(number);
     switchOffGone(false);
 }
 
 void Clients::hear(const AaMessage& users)
 {
-    for (AaSysComClient& target : targets_)
-        target.hear(users);
+    for (auto* clients : {&requesters_, &targets_})
+        for (AaSysComClient& client : *clients)
+            client.hear(users);
 }
 
 // Ends the traces whose target is gone, because the next owner of the address would get them. Without a
-// requester, or if the target's node is silent, a trace ends only if a place is needed, one at a time.
+// requester, or if a node is silent, a trace ends only if a place is needed, one at a time.
 void Clients::switchOffGone(bool isPlaceNeeded)
 {
     for (u32 number = 0; number < remoteClients; ++number) {
-        const AaSysComClient& target = targets_[number];
-        if (target.isGone() || (isPlaceNeeded && (target.isNodeSilent() || requesters_[number].isGone()))) {
+        const AaSysComClient &requester = requesters_[number], &target = targets_[number];
+        if (target.isGone() ||
+            (isPlaceNeeded && (target.isNodeSilent() || requester.isNodeSilent() || requester.isGone()))) {
             print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
             switchOff(number);
             if (isPlaceNeeded)
@@ -212,10 +220,9 @@ void Clients::publish(u32 number, const Client& client)
         aggregator_.update(number, client.settings);
         requesters_[number] = AaSysComClient(client.address);
         targets_[number] = {};
-        if (client.settings.mode != EAaTraceMode_Off && client.settings.format != EAaTraceFormat_Log) {
+        if (client.settings.mode != EAaTraceMode_Off && client.settings.format != EAaTraceFormat_Log)
             targets_[number] = AaSysComClient(client.settings.target);
-            targets_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
-        }
+        watch(number);
     }
     const AaSharedLock lock(&shared_.monParamsLock);
     Client& shared = shared_.clients[number];

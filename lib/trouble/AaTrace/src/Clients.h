@@ -21,6 +21,7 @@ public:
     std::vector<SAaTraceStatusRecord> status() const;
 
 private:
+    void watch(u32 number);
     void switchOffGone(bool isPlaceNeeded);
     EAaTraceStatus setFilters(const SAaTraceMonCtrlReq& request, u32 number, TAaSysComSicad sender);
     void refreshParameters();
