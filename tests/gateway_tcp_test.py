@@ -59,6 +59,15 @@ class Server(Case):
         last.close()
         self.assertEqual((id, CLOSED), self.node.link_event())
 
+    def test_a_host_whose_connections_a_firewall_forgot_is_reached_within_seconds(self):
+        self.node.add(Route(OWN, (HOST, 1), FAR, TCP, tail=tcp_tail(ip_only=1)))
+        before = self.node.holdings()["sockets"]
+        for plain in [self.connected() for _ in range(10)]:
+            drop_input(plain)
+        last = self.connected()
+        self.assertTrue(wait_for(lambda: self.node.holdings()["sockets"] == before + 1, 20))  # together, not in turn
+        self.assertCarries(last)
+
     def test_messages_that_a_lost_peer_never_got_leave_drop_records(self):
         fence, _ = self.server_route(0x1302FFFF)
         peer, id = self.server_route()

@@ -1,5 +1,5 @@
 """What the tests of the gateway's TCP transport share: routes with plain sockets as their peers."""
-import socket, struct
+import ctypes, socket, struct
 
 from gateway import *
 from node import PATIENCE, wait_for
@@ -33,6 +33,13 @@ def vanish(plain):
     TCP_REPAIR = 19
     plain.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
     plain.close()
+
+
+def drop_input(plain):
+    """As a firewall would: the other side gets no answer of any kind."""
+    SO_ATTACH_FILTER = 26
+    refuse_all = ctypes.create_string_buffer(struct.pack("HBBI", 0x06, 0, 0, 0))
+    plain.setsockopt(socket.SOL_SOCKET, SO_ATTACH_FILTER, struct.pack("@HP", 1, ctypes.addressof(refuse_all)))
 
 
 class Case(GatewayCase):

@@ -78,9 +78,13 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
     if (const auto parameters = listener->parametersFor(remote)) {
         if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, parameters->supervision))
             return;
-        // A peer that closes and connects again at once must not meet its own old connection.
-        if (const Peer rival = listener->getRival(remote))
-            rival->executor.catchUp(rival).wait_for(patience);
+        // A peer that closes and connects again at once must not meet its own old connections. All are asked
+        // before any is waited for, because there may be hundreds.
+        std::vector<std::future<void>> answers;
+        for (const Peer& rival : listener->getRivals(remote))
+            answers.push_back(rival->executor.catchUp(rival));
+        for (const std::future<void>& answer : answers)
+            answer.wait_for(patience);
         status = listener->admit(std::make_shared<PeerData>(
             Common::PeerState{PeerData::lifeTimeMs}, Common::UniqueId::getInstance().getId(),
             listener->uniqueId, remote, *parameters, getNextExecutor(), listener, std::move(socket)));

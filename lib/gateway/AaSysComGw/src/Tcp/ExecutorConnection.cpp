@@ -111,8 +111,8 @@ void ExecutorThread::handleConnected(const Peer& peer)
     handleSend(*peer);
 }
 
-// When its host connects once more or loses another connection, it may have been restarted. This connection
-// would notice that only after the route's keep-alive time. Asked for an answer, such a host resets it.
+// A further connection may mean that the peer's host was restarted, which the old connection would notice
+// only after the route's keep-alive time. Asked for an answer, such a host resets the old connection.
 void ExecutorThread::askForLife(PeerData& peer)
 {
     constexpr unsigned probes = 3, seconds = 1;
@@ -167,12 +167,10 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
     else
         handleClose(peer);
     const auto listener = peer->listener.lock();
-    const Peer successor = listener ? listener->retire(*peer) : nullptr;
-    if (successor)
-        successor->executor.catchUp(successor);
+    const bool routeIsUp = listener && listener->retire(*peer);
     // A new connection is announced after this, because the control thread waits for a rival that it still
     // finds.
-    if (!(successor ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
+    if (!(routeIsUp ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
                     : subscribers_.notify(peer->remote, peer->parentUniqueId, status)))
         tcpPrint.in(__func__, &peer->remote)
             .wrn("Failed to notify about link lost, uniqueId=%d", peer->uniqueId);

@@ -94,13 +94,17 @@ std::optional<TcpParameters> Listener::parametersFor(const sockaddr_storage& rem
     return route ? *route : defaultRoute_;
 }
 
-Peer Listener::getRival(const sockaddr_storage& remote) const
+std::vector<Peer> Listener::getRivals(const sockaddr_storage& remote) const
 {
+    const Endpoint from(remote);
     const std::lock_guard lock(mutex_);
-    if (servesFirstOnly_)
-        return byEndpoint_.empty() ? nullptr : byEndpoint_.begin()->second;
-    const TcpParameters* route = findRoute(remote);
-    return find(remote, route && isIpOnly(*route));
+    const TcpParameters* route = findRoute(from);
+    const bool anyPort = route && isIpOnly(*route);
+    std::vector<Peer> rivals;
+    for (const auto& [endpoint, child] : byEndpoint_)
+        if (servesFirstOnly_ || endpoint == from || (anyPort && endpoint.withoutPort() == from.withoutPort()))
+            rivals.push_back(child);
+    return rivals;
 }
 
 EAaSysComGwRouteStatus Listener::admit(const Peer& child)
@@ -138,13 +142,13 @@ void Listener::erase(const PeerData& child)
     eraseFrom(byAddress_, from.withoutPort(), child);
 }
 
-Peer Listener::retire(const PeerData& child)
+bool Listener::retire(const PeerData& child)
 {
     const Endpoint from(child.remote);
     const std::lock_guard lock(mutex_);
     eraseFrom(byAddress_, from.withoutPort(), child);
     const TcpParameters* route = findRoute(from);
-    return route && isIpOnly(*route) ? find(from, true) : nullptr;
+    return route && isIpOnly(*route) && byAddress_.contains(from.withoutPort());
 }
 
 void Listener::forget(const PeerData& child)
@@ -155,14 +159,10 @@ void Listener::forget(const PeerData& child)
 
 Peer Listener::getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const
 {
+    const Endpoint endpoint(remote);
     const std::lock_guard lock(mutex_);
-    return find(remote, ipOnly);
-}
-
-Peer Listener::find(const Endpoint& remote, bool ipOnly) const
-{
     const auto [first, last] =
-        ipOnly ? byAddress_.equal_range(remote.withoutPort()) : byEndpoint_.equal_range(remote);
+        ipOnly ? byAddress_.equal_range(endpoint.withoutPort()) : byEndpoint_.equal_range(endpoint);
     if (first == last)
         return nullptr;
     return ipOnly ? first->second : std::prev(last)->second; // of one endpoint, only the newest can be alive

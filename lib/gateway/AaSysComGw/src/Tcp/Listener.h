@@ -21,13 +21,12 @@ public:
 
     // Those of the peer's route, or else of the default route. Nothing: it is not allowed.
     std::optional<TcpParameters> parametersFor(const sockaddr_storage& remote) const;
-    // The connection for which a new one from there would be refused or would carry nothing.
-    Peer getRival(const sockaddr_storage& remote) const;
+    // The connections for which a new one from there would be refused or would carry nothing.
+    std::vector<Peer> getRivals(const sockaddr_storage& remote) const;
     // Up: the connection is kept, and handed to its executor.
     EAaSysComGwRouteStatus admit(const Peer& child);
-    // For a connection that has ended. Returns the one that now carries the messages of its route, if that
-    // takes clients from any port.
-    Peer retire(const PeerData& child);
+    // For a connection that has ended. True: its route takes any port, and has another connection.
+    bool retire(const PeerData& child);
     void forget(const PeerData& child); // after its end was reported: until then it is a rival
 
     // Of several connections from any port, the oldest.
@@ -35,7 +34,6 @@ public:
 
 private:
     const TcpParameters* findRoute(const Common::Endpoint& remote) const;
-    Peer find(const Common::Endpoint& remote, bool ipOnly) const;
     void erase(const PeerData& child);
 
     mutable std::mutex mutex_;
