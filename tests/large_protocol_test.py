@@ -1,8 +1,8 @@
 """The protocol of the large-message gateway, against a peer that this script plays."""
-import itertools, os, socket, struct, sys, unittest
+import itertools, os, signal, socket, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import Bulk, pattern, payload_objects, root
+from bulk import Bulk, daemon, pattern, payload_objects, root
 from gateway import Node, message
 from ids import *
 from node import PATIENCE, log, run, wait_for
@@ -157,6 +157,19 @@ class Protocol(unittest.TestCase):
         self.assertTrue(wait_for(lambda: "Message pool is short" in log(root(2)), 20))
         self.assertTrue(wait_for(lambda: not payload_objects(1), 30))
         self.assertEqual(1, wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 30))
+
+    def test_an_answer_in_the_queue_of_a_busy_gateway_is_in_time(self):
+        self.app.send(self.peer.user, 70000)
+        self.peer.accept_sync()
+        self.peer.receive(REQUEST)
+        os.kill(pid := daemon(1), signal.SIGSTOP)
+        self.node.order("pose", self.peer.address)
+        for answer in (b"", head(HEADER, 1)):  # the first one has the gateway look at its deadlines
+            self.node.send(GATEWAY, RESPONSE, answer, apf=2)
+        time.sleep(3.1)
+        os.kill(pid, signal.SIGCONT)
+        self.assertEqual(head(CHUNK, 2, 1), self.peer.receive(REQUEST)[:12])
+        self.peer.send(RESPONSE, head(CHUNK, 2))
 
     def test_silent_peers_leave_both_pools_to_the_others(self):
         silent = [Peer() for _ in range(6)]

@@ -224,10 +224,9 @@ void CLargeMsgGW::handleControl(const AaMessage& request)
     }
 }
 
-u32 CLargeMsgGW::endOverdue()
+u32 CLargeMsgGW::endOverdue(u64 now)
 {
     u64 next = never;
-    const u64 now = aaNow();
     for (auto& [nid, peer] : peers_) {
         if (peer.out.deadline <= now)
             peer.outboundPeerOffline("handleOutboundTimerMessage",

@@ -28,8 +28,8 @@ public:
 
     void handleMessage(AaMessage& message);
     void handleShutdownNotification();
-    // Gives up what has waited too long. Returns the microseconds until the next time.
-    u32 endOverdue();
+    // Gives up what has waited too long by then. Returns the microseconds until the next time.
+    u32 endOverdue(u64 now);
 
 private:
     // Gateway.cpp

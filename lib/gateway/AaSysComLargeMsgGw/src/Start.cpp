@@ -33,7 +33,11 @@ u32 aaSysComLargeMsgGw(void*)
             print.inf("%s%s(): received CE shutdown notification", prefix, "handleMessage");
             server.stop();
         });
-        while (server.serve(gateway.endOverdue())) {
+        // What had come by then is handled first: it may be the answer that seems overdue.
+        for (u64 now = aaNow(); server.serve(gateway.endOverdue(now));) {
+            now = aaNow();
+            for (u32 waiting = AaSysComGetQueueLength(AaProEuCurrent()); waiting && server.serve(0);)
+                --waiting;
         }
         gateway.handleShutdownNotification();
     }
