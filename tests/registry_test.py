@@ -169,6 +169,20 @@ class Registry(ConfigTest):
                 *words(name("told")), 1, 1, GLOBAL, address, 1, 1)
         self.becomes([0, 1, address], process, "find", "told", 1, 1, GLOBAL)
 
+    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
+    def test_a_new_service_stays_though_the_master_hears_of_it_last(self):
+        address, other, master = (node << 16 | cpid for node, cpid in (
+            (0x1031, 0x700), (SECOND, AACONFIG_SVC_REG_CPID), (FIRST, AACONFIG_SVC_REG_CPID)))
+        (gone, tell_gone), (new, tell_new) = map(self.forger, ("outdated", "new"))
+        for tell in tell_gone, tell_new:
+            self.assertEqual(address, tell(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0))
+        process = self.process(SECOND)
+        for service, sender, resend in ("new", other, 1), ("new", address, 0), ("outdated", other, 1):
+            process.start("forge", sender, master, AACONFIG_SVC_REG_PUBLIC_REG_MSG, *words(name(service)), 1, 1, GLOBAL,
+                          address, 1, resend)
+        self.becomes(0, gone)
+        self.assertEqual(address, new())
+
     def test_what_a_short_outage_has_lost_is_told_again(self):
         for offering, listening in ((FIRST, SECOND), (SECOND, FIRST)):
             offerer, listener, address = self.process(offering), self.process(listening), offering << 16 | 0x700

@@ -23,9 +23,9 @@ bool isCollector(TAaSysComSicad registry)
 // something is lost. Touched by the registry's EU alone.
 std::set<Key>& withdrawn = *new std::set<Key>;
 
-// Touched by the registry's EU alone: services of this process, or of the collector's node, as another node
-// knows them, and when the last correction was published, 0 once that has come back. So all processes
-// together are no faster than the brokers.
+// Touched by the registry's EU alone: services as another node knows them, which this process knows better,
+// and when the last correction was published, 0 once that has come back. So all processes together are no
+// faster than the brokers. The first claim waits as long as a correction that does not come back.
 Records& claims = *new Records;
 u64 correctedAt = 0;
 
@@ -126,6 +126,8 @@ void handleSvcRegPublicReg(AaMessage& message)
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
     if (knowsBetter(*record, AaSysComSicadGetNid(message.sender()))) {
+        if (claims.empty())
+            correctedAt = aaNow(); // the service may be new, and on its way here
         claims.push_back(*record);
         return;
     }
@@ -215,12 +217,14 @@ void handleSvcRegResendPublicReg(AaMessage& request)
 }
 
 // As much as it reads: all services to all applications that start at once may be more than the pool has room
-// for.
+// for. What waits here comes first, else two registries may fill their pools and wait for each other.
 u32 tellServices()
 {
     constexpr u32 pauseUs = 10'000;
+    const TAaProEuId self = AaProEuCurrent();
     for (auto& [asker, services] : untold)
-        for (; !services.empty() && aaSysComKeepsUp(asker); services.pop_back())
+        for (; !services.empty() && !AaSysComGetQueueLength(self) && aaSysComKeepsUp(asker);
+             services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
     std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
     const u64 now = aaNow();
