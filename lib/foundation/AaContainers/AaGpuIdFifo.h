@@ -30,7 +30,8 @@ AA_API u32 AaGpuEuIdFifo_NumAllocatedIds(AaGpuEuIdFifo* fifo);
 AA_API void AaGpuEuIdFifo_LockMutex(void);
 AA_API void AaGpuEuIdFifo_UnlockMutex(void);
 
-/* The same for one process. The caller supplies sizeof(AaGpuIdFifo) + 4 * size bytes. */
+/* Free ids of one process, also given out in the order of their release. The caller supplies
+   sizeof(AaGpuIdFifo) + 4 * size bytes. */
 typedef struct AaGpuIdFifo {
     AaBitset* allocated;
     u32 numFree;

@@ -1,4 +1,4 @@
-/* A double-ended queue of values that the caller owns. Has no lock. */
+/* A double-ended queue of pointers. Has no lock. */
 #ifndef AA_GPU_LINKED_QUEUE_H
 #define AA_GPU_LINKED_QUEUE_H
 
@@ -6,8 +6,8 @@
 
 typedef struct AaGpuLinkedQueue AaGpuLinkedQueue;
 typedef void* (*TAaGpuLinkedQueueAllocator)(u32 size);
-typedef void (*TAaGpuLinkedQueueRelease)(void** memory); /* releases the memory and sets the pointer to
-   NULL */
+/* Releases the memory and sets the pointer to NULL. */
+typedef void (*TAaGpuLinkedQueueRelease)(void** memory);
 
 /* For NULL arguments, AaMemMalloc and AaMemUnRef are used. */
 AA_API AaGpuLinkedQueue* AaGpuLinkedQueueCreate(TAaGpuLinkedQueueAllocator allocator,
@@ -19,7 +19,7 @@ AA_API void* AaGpuLinkedQueueBack(AaGpuLinkedQueue* queue);
 AA_API void* AaGpuLinkedQueuePopFront(AaGpuLinkedQueue* queue);
 AA_API void* AaGpuLinkedQueuePopBack(AaGpuLinkedQueue* queue);
 AA_API u64 AaGpuLinkedQueueSize(AaGpuLinkedQueue* queue);
-/* Both release the remaining values with the queue's release operation. */
+/* These functions release the remaining values with the queue's release operation. */
 AA_API void AaGpuLinkedQueueClear(AaGpuLinkedQueue* queue);
 AA_API void AaGpuLinkedQueueDestroy(AaGpuLinkedQueue** queue);
 

@@ -42,7 +42,7 @@ AA_API void* AaGpuSimpleHashMapAdd(AaGpuSimpleHashMap* map, void* element); /* e
 AA_API void* AaGpuSimpleHashMapFind(AaGpuSimpleHashMap* map, const void* key);
 AA_API void* AaGpuSimpleHashMapRemoveE(AaGpuSimpleHashMap* map, void* element);
 AA_API void* AaGpuSimpleHashMapRemove(AaGpuSimpleHashMap* map, const void* key);
-AA_API void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* map);
+AA_API void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* map); /* call Init before the map is used again */
 AA_API void* AaGpuSimpleHashMapIteratorGet(AaGpuSimpleHashMap* map, AaGpuSimpleHashMapIterator* iterator);
 AA_API void* AaGpuSimpleHashMapIteratorNext(AaGpuSimpleHashMapIterator* iterator);
 AA_API u64 AaGpuSimpleHashMapHasherU32(const void* key, u64 buckets);

@@ -1,4 +1,4 @@
-/* Intrusive ordered map whose nodes also carry a priority: those of higher priority are found first. The
+/* Intrusive ordered map whose nodes also have a priority: nodes of high priority are found faster. The
    caller's element begins with the node and is never copied. Iteration runs from the greatest key to the
    smallest. */
 #ifndef AA_GPU_SIMPLE_TREAP_MAP_H
@@ -45,6 +45,6 @@ AA_API u32 AaGpuSimpleTreapMapComparatorU32(const void* first, const void* secon
 AA_API u32 AaGpuSimpleTreapMapComparatorI32(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreapMapComparatorString(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreapMapComparatorAddress(const void* first,
-                                                const void* second); /* compare the words themselves */
+                                                const void* second); /* compares the pointers themselves */
 
 #endif

@@ -50,6 +50,6 @@ AA_API u32 AaGpuSimpleTreeMapComparatorU32(const void* first, const void* second
 AA_API u32 AaGpuSimpleTreeMapComparatorI32(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreeMapComparatorString(const void* first, const void* second);
 AA_API u32 AaGpuSimpleTreeMapComparatorAddress(const void* first,
-                                               const void* second); /* compare the words themselves */
+                                               const void* second); /* compares the pointers themselves */
 
 #endif

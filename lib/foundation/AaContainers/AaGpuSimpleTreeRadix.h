@@ -37,8 +37,8 @@ AA_API void* AaGpuSimpleTreeRadixRemove(AaGpuSimpleTreeRadix* tree, const char* 
 AA_API void* AaGpuSimpleTreeRadixRemoveE(AaGpuSimpleTreeRadix* tree, void* element);
 AA_API void* AaGpuSimpleTreeRadixMove(AaGpuSimpleTreeRadix* from, AaGpuSimpleTreeRadix* to, const char* key);
 AA_API void* AaGpuSimpleTreeRadixGetFirst(AaGpuSimpleTreeRadix* tree);
-/* These already return the first element (whose key has the prefix), and the first IteratorNext the
-   second. */
+/* Both IteratorGet functions return the first element, and the first IteratorNext the second one. The prefix
+   iterator visits only keys that begin with the prefix. */
 AA_API void* AaGpuSimpleTreeRadixIteratorGet(AaGpuSimpleTreeRadix* tree,
                                              AaGpuSimpleTreeRadixIterator* iterator);
 AA_API void* AaGpuSimpleTreeRadixPrefixIteratorGet(AaGpuSimpleTreeRadix* tree, const char* prefix,

@@ -106,8 +106,8 @@ AA_CPU_INLINE i32 AaCpuAtomicDecGreater32(i32* p, i32 floor, i32 delta)
 }
 #endif
 
-/* Returns the previous value. This operation and all those below are atomic only among the threads of one
-   process. */
+/* Returns the previous value. Use this function, the spin lock and the 64-bit values only among the threads
+   of one process. */
 AA_API i32 AaCpuAtomicSwap32(i32* p, i32 value);
 
 /* Must be initialised, because a zeroed spin lock is locked. */

@@ -30,7 +30,8 @@ AA_API void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLen
 AA_API void AaErrorAssertion(const char* expression, const char* file, i32 line)
     __attribute__((noreturn, cold));
 
-/* The handlers are called in the order EU, EE, CE. Each registration returns the handler that it replaces. */
+/* The handlers are called in the order EU, EE, CE. Each registration returns the handler that it replaces.
+   NULL removes a handler. */
 AA_API TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId);
 AA_API TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler);
 AA_API TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler);
@@ -77,10 +78,11 @@ typedef struct SAaErrorCoreDumpInfo {
 } SAaErrorCoreDumpInfo;
 AA_API u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info); /* 0 when published */
 AA_API u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId);                     /* 1 when published */
-/* Publish the cores in this node's core folder, in the base folder above it (which 1), or the archives of
-   other nodes' cores in a folder. The CE calls the first at its start. */
+/* Publishes the cores in this node's core folder. The CE calls it at its start. */
 AA_API void AaErrorReportDumps(SAaErrorParameters* parameters);
+/* The same, or if which is 1, publishes all cores in the base folder, which contains the nodes' folders. */
 AA_API void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which);
+/* Publishes the archives of other nodes' cores in a folder. */
 AA_API void AaErrorUpCeCrashDumpsReportDetection(const char* directory);
 /* Removes the cores ("dumps.tar") from troubleshooting snapshots. */
 AA_API void AaErrorUnregisterFromAaTrbl(void);

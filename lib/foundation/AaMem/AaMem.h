@@ -25,7 +25,7 @@ typedef enum EAaMemRet {
 typedef struct SAaMemBlockHeader SAaMemBlockHeader;
 typedef struct SAaMemPrivPoolHndlr SAaMemPrivPoolHndlr;
 
-/* Called when the last reference is dropped, in the process that set it. */
+/* Called when the last reference is dropped, but only if the process that set the destructor drops it. */
 typedef void (*TAaMemDestructor)(void* payload, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool);
 typedef struct SAaMemObjectClass {
     TAaMemDestructor destructor;
@@ -98,7 +98,7 @@ typedef struct SAaMemPoolInfo {
     char name[64];
 } SAaMemPoolInfo;
 
-/* The operations of a pool. Each gets opaque. Those from info on may be NULL. */
+/* The operations of a pool. Operations from info on may be NULL. */
 typedef struct SAaMemPoolHandler {
     u32 mode; /* 0: use safe allocations */
     u32 kind;
@@ -122,8 +122,8 @@ struct SAaMemPrivPoolHndlr {
     u32 attachCount;
 };
 
-/* *poolId is the requested id, and then the assigned one. 0 or index 0xFFFF requests any id (always the same
-   for the same name), index 0xFFFE requests id 0. */
+/* *poolId is the requested id, and afterwards the assigned one. 0, or 0xFFFF in the lower half, requests any
+   id: the same one for a name that is attached already. 0xFFFE in the lower half requests id 0. */
 AA_API EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler* handler);
 AA_API EAaMemRet AaMemPoolDetach(u32 poolId);
 AA_API EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info);

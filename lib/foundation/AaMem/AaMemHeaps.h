@@ -6,8 +6,8 @@
 #include "AaMem.h"
 #include "AaSem.h"
 
-/* Offset heap. *heap is the start of the area and may be moved up to a multiple of 8. The results are 1 for
-   success, 0 for failure. */
+/* Offset heap. *heap is the start of the area; Init may move it up to a multiple of 8. Init returns 1, or 0
+   on failure. A request that is larger than largestBlock is a fatal report. */
 AA_API u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock);
 AA_API void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId); /* NULL if full */
 AA_API void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId);    /* a fatal report if full */
@@ -31,9 +31,10 @@ typedef struct SAaMemOffsetBmmInfo {
     u32 sizeCount;
     SAaMemOffsetBmmSizeStat sizes[10];
 } SAaMemOffsetBmmInfo;
-AA_API u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info);
+AA_API u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info); /* 0, or 1 if an argument is NULL */
 
-/* The offset heap's operations for a pool; opaque is the heap. */
+/* The offset heap's operations for a pool; opaque is the heap. PoolInit returns 1, or 0 on failure. The other
+   functions with a numeric result return 0 on success. */
 AA_API u32 AaMemPoolInit_OffsetBmm(void** heap, u32 size, u32 largestBlock);
 AA_API void* AaMemAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
 AA_API void* AaMemSafeAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
@@ -75,7 +76,7 @@ AA_API void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data);
 AA_API SAaMemSlabLink* AaMemSyncSlabPoolGetLinkListFirstElementAddr(AaMemSyncSlab* slab);
 AA_API SAaMemSlabLink* AaMemSyncSlabPoolLastElementGet(AaMemSyncSlab* slab);
 
-/* A slab's operations for a pool; opaque is the area. The results are 1 for success, 0 for failure. */
+/* A slab's operations for a pool; opaque is the area. Results as for the offset heap. */
 AA_API u32 AaMemPoolInit_Slab(void* pool, u32 areaSize, u32 elementSize);
 AA_API void* AaMemAllocator_Slab(void* pool, u32 size, u32 callerId);
 AA_API void* AaMemSafeAllocator_Slab(void* pool, u32 size, u32 callerId);

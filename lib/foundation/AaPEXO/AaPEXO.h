@@ -1,6 +1,5 @@
 /* The only way to the board's device library: watchdog and reboot, frame clock, accounts, process dumps,
-   kernel SysCom. All functions return an EAaPEXORet unless their type says otherwise; AaPEXOGetLastError
-   returns the raw status. */
+   kernel SysCom. After a failure, AaPEXOGetLastError returns the library's own status. */
 #ifndef AA_PEXO_H
 #define AA_PEXO_H
 
@@ -38,7 +37,8 @@ typedef enum EAaPEXORet {
     EAaPEXORet_NotImplemented = 29
 } EAaPEXORet;
 
-/* Arguments of functions that this platform does not support: they ignore them and return 6. */
+/* The arguments of functions that this platform does not support. Such a function ignores them and returns
+   EAaPEXORet_NotSupported. */
 #ifdef __cplusplus
 #define AAPEXO_ANY_ARGUMENTS ...
 #else
@@ -63,6 +63,7 @@ AA_API EAaPEXORet AaPEXO_reset_enableAutoReset(void);
 AA_API EAaPEXORet AaPEXO_reset_disableAutoReset(void);
 
 /* SSH daemon and login. */
+/* parameter: 0 ClientAliveInterval, 1 ClientAliveCountMax, 2 MACs, 3 KexAlgorithms. */
 AA_API EAaPEXORet AaPEXO_sshd_SetParam(u32 parameter, const char* value, u32 flag);
 AA_API EAaPEXORet AaPEXOSshdRestart(void);
 AA_API EAaPEXORet AaPEXO_sshd_configReload(void);
@@ -91,7 +92,8 @@ AA_API EAaPEXORet AaPEXO_sfn_waitForRequested(u32 sfn);
 AA_API EAaPEXORet AaPEXO_sfn_waitForNextBtsRTC(u64* rtcMicroseconds, u64* bcn);
 AA_API EAaPEXORet AaPEXO_bcn_setBcnN1counterAtNextFrame(u64 bcnN1);
 
-/* Events of the pulse per second. AaPEXO_event_last_PPS_get returns 17 if the last event was one. */
+/* Events of the pulse per second. AaPEXO_event_last_PPS_get returns EAaPEXORet_PpsEvent if the last event was
+   a pulse. */
 typedef struct SAaPEXOTimeout {
     u64 seconds;
     u64 microseconds;
@@ -113,7 +115,7 @@ AA_API EAaPEXORet AaPEXO_cma_getVirtAddress(u64 physicalAddress, u64* virtualAdd
 /* Passwords, login and security. */
 AA_API u32 AaPEXO_password_checkIfUserExists(const char* user);
 AA_API u32 AaPEXO_password_checkIfPermissionsSet(void);
-AA_API EAaPEXORet AaPEXO_password_validateNewPassword(const char* user, ...);
+AA_API EAaPEXORet AaPEXO_password_validateNewPassword(const char* user, ...); /* checks only the user */
 AA_API EAaPEXORet AaPEXO_password_checkForPasswordMatch(const char* user, const char* password);
 AA_API EAaPEXORet AaPEXO_password_change(const char* user, const char* oldPassword, const char* newPassword,
                                          u32 messageSize, char* message);
@@ -197,7 +199,6 @@ AA_API EAaPEXORet AaPEXO_boot_get_current_hugepage_count(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_boot_set_current_hugepage_count(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_id_getSlotId(AAPEXO_ANY_ARGUMENTS);
 AA_API EAaPEXORet AaPEXO_id_getSocketName(AAPEXO_ANY_ARGUMENTS);
-/* The addresses are an allocated array that the caller frees. */
 AA_API EAaPEXORet AaPEXO_ethernet_mac_get(const char* interfaceName, u8* mac);
 AA_API EAaPEXORet AaPEXO_ethernet_ipv4_get(const char* interfaceName, void* addresses, size_t* count);
 AA_API EAaPEXORet AaPEXO_ethernet_ipv6_get(const char* interfaceName, void* addresses, size_t* count);

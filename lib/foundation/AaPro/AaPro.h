@@ -31,11 +31,12 @@ typedef u32 (*TAaProEuEntryPoint)(void* argument);
 #define AAPRO_EU_NAME_LENGTH 20 /* including the NUL; the kernel keeps only the first 15 characters */
 #define AAPRO_EE_NAME_LENGTH 15 /* including the NUL */
 
-/* Create EUs. The new EU is registered and its id stored when the call returns. Its stack has 2 MB. stackSize
-   must not be 0, but is used only if the R&D parameter "AaProDisableSafetyMarginFeature" is set. */
+/* Create EUs. When the call returns, the new EU is registered and its id is stored. Its stack has 2 MB.
+   stackSize must not be 0, but is used only if the R&D parameter "AaProDisableSafetyMarginFeature" is set. */
 AA_API EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                             u32 stackSize, TAaProEuPriority priority, const void* argument,
                                             u32 argumentSize);
+/* Ignores poolId. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name,
                                                   TAaProEuEntryPoint entry, u32 stackSize, u32 poolId,
                                                   TAaProEuPriority priority, const void* argument,
@@ -49,14 +50,14 @@ AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char
                                                     TAaProEuEntryPoint entry, u32 stackSize,
                                                     TAaProEuPriority priority, const void* argument,
                                                     u32 argumentSize, u32 joinable);
-/* Another EU must call AaProEuWaitForEu. */
+/* Another EU must wait for the new one with AaProEuWaitForEu. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name,
                                                         TAaProEuEntryPoint entry, u32 stackSize, u32 policy,
                                                         TAaProEuPriority priority, i32 niceness,
                                                         const void* argument, u32 argumentSize);
 
-/* Waits until an EU ends. Returns 0, an errno value or -1. After a time-out the call may be repeated.
-   timeoutMs 0 waits without limit. */
+/* Waits until an EU made by AaProEuCreateAndStartExternalJoin ends. timeoutMs 0 waits without limit. Returns
+   0 or an errno value. After a time-out (ETIMEDOUT), the call may be repeated. */
 AA_API i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs);
 AA_API u32 AaProEuCheckJoinable(TAaProEuId euId);
 
@@ -105,7 +106,9 @@ AA_API u32 AaProMsgQueueCheck(void);
 
 /* Supervision of the calling EU. It must ping at least once per interval (microseconds, at least 2 s) and
    unregister before it ends; otherwise it is treated as hanging. An EU that misses two intervals is reported,
-   and its process ends with SIGABRT and is not restarted. Results: 0 done, 1 failed, 2 interval 0. */
+   and its process ends with SIGABRT and is not restarted. Without a critical EU, the station also reboots.
+   When an application stops by itself or with the node, all its EUs are unregistered. When a signal ends the
+   application alone, its critical EUs are not. Results: 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);

@@ -13,8 +13,8 @@ typedef struct SAaSem {
 } SAaSem;
 
 AA_API void AaSemCreateC(SAaSem** out, u32 value);
-/* Creates or opens the node's semaphore of this name (at most 63 characters); an existing one keeps its
- * count. */
+/* Creates or opens the node's semaphore of this name (at most 63 characters). An existing one keeps its
+   count. */
 AA_API void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value);
 /* Does not clear the caller's handle. A named semaphore exists until it is unlinked. */
 AA_API void AaSemDestroy(SAaSem* sem);

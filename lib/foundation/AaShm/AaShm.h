@@ -8,8 +8,9 @@
 AA_API u32 AaGpuHelpersSharedObjectGetUid(void);
 AA_API const char* AaGpuHelpersSharedObjectGetCeName(void); /* never NULL */
 
-/* The owning service removes an old object, creates a new one and maps it when the CE starts. Every process
-   maps it when it starts. */
+/* When the CE starts, the service that owns an object calls CleanUpShm, CreateShmObj and OpenAndMapShmObj.
+   Every other process calls OpenAndMapShmObj at its own start. */
+
 /* Allocates all of the object's memory. Returns a descriptor that the caller owns, or -1. Does not map the
    object. */
 AA_API i32 CreateShmObj(const char* name, size_t size);

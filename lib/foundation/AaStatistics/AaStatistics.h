@@ -1,7 +1,8 @@
 /* Named counters, durations and histograms of a process. Callers that allocate the same name share one
    object, each through its own handle; the object exists until its last handle is freed. A NULL name gives a
-   private object. Wrong use makes a non-fatal error report. Results: 0 done, 1 bad argument, 2 read-only
-   copy. Listings return the names that begin with a prefix; release each name with AaMemUnRef. */
+   private object. Results: 0 done, 1 bad argument, 2 read-only copy. Wrong use of a counter also makes a
+   non-fatal error report. Listings return the names that begin with a prefix; release each name with
+   AaMemUnRef. */
 #ifndef AA_STATISTICS_H
 #define AA_STATISTICS_H
 
@@ -21,8 +22,7 @@ AA_API AaGpuCount* AaGpuCountGetCopy(const char* name);
 AA_API void AaGpuCountCopyFree(AaGpuCount* handle);
 AA_API u32 AaGpuCountAddAlias(AaGpuCount* handle, const char* alias);
 AA_API u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set); /* returns how many */
-AA_API char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set);                   /* NULL after the last
-   one */
+AA_API char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set);                   /* NULL at the end */
 AA_API void AaGpuCountFreeChildNameSet(AaGpuLinkedQueue* set);
 AA_API void AaGpuCountDump(void); /* prints to the log */
 

@@ -76,13 +76,13 @@ AA_API u32 AaUtcTimeSet(const SAaTime* utc);
 AA_API u32 AaTimeSinceEpochGet(void);
 AA_API EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out);
 
-/* A faster gmtime_r for many times of the same day. Returns 1, or 0 on failure. Fills only year, month, day,
-   hour, minute and second reliably. */
+/* A faster gmtime_r for many times of the same day. Returns 1, or 0 on failure. Sets only year, month, day,
+   hour, minute and second. */
 AA_API u32 AaSysTime_gmtime_r_optimized(time_t seconds, struct tm* out);
 /* These two functions do not set the fraction of the second. */
 AA_API u32 AaSysTimeConvertSecondsToTime(time_t seconds, SAaTime* out);
 AA_API u32 AaSysTimeConvertSecondsToTimeOptimized(time_t seconds, SAaTimeOptimized* out);
-AA_API u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out);
+AA_API u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out); /* microseconds since 1970 */
 
 /* Base-station clock number: bits 0 to 23 are the position in the 10 ms frame, 24 to 35 the frame number, the
    bits above count its wraps. 0 if unknown. */

@@ -2,12 +2,12 @@
    text.
 
        AaGpuXmlParser parser(0); // for one document
-       std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text)); // NULL when the text is damaged
+       std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text)); // NULL if the text is damaged
        for (auto* node = *document->AaGpuXmlGetFirstChildren(); node; node = node->AaGpuXmlGetNext()) ...
 
-   Not a general parser: five standard entities and six letters are replaced before any markup is read, an
-   element has one text value (what stands before its first child, without the blanks around it unless the
-   element says xml:space="preserve"), comments and declarations are dropped. */
+   This is not a general parser. It drops comments and declarations. It replaces the five standard entities
+   and six letters before it reads any markup, so "&lt;" begins a tag. An element has one text value: the text
+   before its first child, without the blanks around it unless the element has xml:space="preserve". */
 #ifndef AA_XML_H
 #define AA_XML_H
 
@@ -55,10 +55,8 @@ public:
 
     bool AaGpuXmlHasChildren() const { return !m_children.empty(); }
     Children::iterator AaGpuXmlGetFirstChildren() { return m_children.begin(); }
-    Children::iterator AaGpuXmlGetLastChildren()
-    {
-        return m_children.end();
-    } /* the position behind the last */
+    /* Returns the position behind the last child. */
+    Children::iterator AaGpuXmlGetLastChildren() { return m_children.end(); }
 
     /* These functions remove a node from its former parent, but do not change the chain of siblings. */
     void AaGpuXmlAddChildren(AaGpuXmlNode* child);

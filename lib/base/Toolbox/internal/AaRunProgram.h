@@ -7,10 +7,11 @@
 
 struct AaRunOptions {
     std::vector<std::string> environment; // "K=V": added to the process's own variables, or replaces one
-    int input = -1; // descriptors for 0, 1 and 2; with -1, 0 is /dev/null, and 1 and 2 are inherited
+    // The program's standard streams. With -1, it gets /dev/null as input, and the caller's output and error.
+    int input = -1;
     int output = -1;
     int error = -1;
-    int kept = -1;          // the program and its children keep this descriptor open, as 3
+    int kept = -1;          // the program and its children inherit this descriptor, with the number 3
     bool searchPath = true; // a name without '/' is looked up in PATH
     // The program is killed when the calling thread ends, so the thread must wait for it.
     bool endsWithCaller = false;
@@ -24,6 +25,7 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
 // -ETIMEDOUT returned; a timeout below 0 waits without limit.
 int aaProgramWait(pid_t pid, int timeoutMs = -1);
 
-// Starts a program and waits for it. Stores the first limit bytes of its output if output is given.
+// Starts a program and waits for it. Stores the first limit bytes of its output if output is given. Returns
+// its wait status, or -errno.
 int aaProgramRun(const std::vector<std::string>& words, std::string* output = nullptr, int timeoutMs = -1,
                  size_t limit = 1u << 20);

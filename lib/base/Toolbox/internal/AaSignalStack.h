@@ -2,5 +2,6 @@
 // signal handlers; after a stack overflow, its normal stack has no room for them.
 #pragma once
 
-// Prepares the calling thread for this. The stack lasts until the thread ends. May be called repeatedly.
+// Gives the calling thread such a stack and unblocks the fatal signals. The stack lasts until the thread
+// ends. May be called repeatedly.
 void aaSignalStackSet();

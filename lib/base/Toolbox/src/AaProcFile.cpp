@@ -31,7 +31,7 @@ bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat)
         std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
     if (aaReadProcFile(path, line) < 0)
         return false;
-    errno = ESRCH; // the thread or process has just ended
+    errno = ESRCH; // for an empty file: the thread or process has just ended
     return aaParseTaskStat(line, stat);
 }
 

@@ -221,7 +221,6 @@ void AaGpuLinkedMapRemove(AaGpuLinkedList* map, AaGpuLinkedMapElement* element)
     }
 }
 
-// These three functions exist for old callers only. They have never done anything.
 u32 AaGpuLinkedMapContains(AaGpuLinkedList*, const void*)
 {
     return 0;

@@ -16,7 +16,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-static constexpr rlim_t noCore = 13; // not 0, which the kernel takes for "no core pattern either"
+static constexpr rlim_t noCore = 13; // by this limit, the crash handler script knows that no core is wanted
 
 static int setSoftCoreLimit(rlim_t wanted, rlimit& limit)
 {

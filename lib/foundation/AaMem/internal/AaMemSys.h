@@ -6,7 +6,7 @@
 AA_API void* __real_malloc(size_t size);
 AA_API void __real_free(void* memory);
 
-// Stores the record of a pool id and returns 0, or returns 2 if the id is impossible.
+// Stores the record of a pool id and returns 0, or returns 2 if the id is out of range.
 u32 AaMemSysGetPrivPoolHndlr(u32 poolId, SAaMemPrivPoolHndlr** record);
 
 // Makes a report with code 0x10005, and ends the process if fatal.

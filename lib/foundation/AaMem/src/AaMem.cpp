@@ -223,7 +223,7 @@ static __attribute__((noinline)) void dropReference(void** pointer)
     *pointer = nullptr;
 }
 
-// The fast path: a heap block whose only reference belongs to the caller cannot be changed by anybody else.
+// The fast path: no other thread can change a heap block whose only reference belongs to the caller.
 void AaMemUnRef(void** pointer)
 {
     if (__builtin_expect(pointer != nullptr && *pointer != nullptr && !aaMemListens(EAaMemEvent_Free), 1)) {

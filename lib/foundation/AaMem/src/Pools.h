@@ -1,5 +1,5 @@
-// The table of attached pools. It is read without a lock, because pools are attached before anybody can have
-// one of their blocks.
+// The table of attached pools. It is read without a lock, because a pool is attached before any thread can
+// have one of its blocks.
 #pragma once
 #include "AaMemSys.h"
 

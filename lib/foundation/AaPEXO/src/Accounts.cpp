@@ -56,7 +56,8 @@ EAaPEXORet AaPEXO_password_validateNewPassword(const char* user, ...)
     return AaPEXO_password_checkIfUserExists(user) ? EAaPEXORet_Ok : EAaPEXORet_UserUnknown;
 }
 
-static bool sameText(const std::string& a, const char* b) // takes as long for a near miss as for any other
+// The place of the first difference does not change how long this takes.
+static bool sameText(const std::string& a, const char* b)
 {
     size_t length = std::strlen(b);
     u32 difference = a.size() != length;

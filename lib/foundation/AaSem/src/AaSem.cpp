@@ -172,7 +172,7 @@ void AaSemUnlink(const char* name)
     aaSemEvent(EAaSemEvent_Unlink, nullptr, name);
     char full[251];
     systemName(full, name);
-    if (sem_unlink(full) != 0 && errno != EISDIR) // the next semaphore moves another user's folder
+    if (sem_unlink(full) != 0 && errno != EISDIR) // another user's folder: AaSemCreateNamedC moves it away
         AaSemCheckErrno(errno);
 }
 

@@ -17,8 +17,8 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
 // each range before it writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
-// Returns the user who owns the node of this name, judged by this object, or -1. A user's processes see only
-// that user's nodes.
+// Returns the id of the user whose node has this object and our own node name, or -1 if there is none. (Other
+// functions find only objects of this process's user.)
 i64 aaShmObjUser(const char* name);
 
 // Like posix_fallocate for the first size bytes, but with signals blocked, because some kernels give up with

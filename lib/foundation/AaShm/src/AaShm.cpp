@@ -66,7 +66,8 @@ static void printNames(const char* caller, const ObjectName& full, const char* n
               AaGpuHelpersSharedObjectGetCeName(), name);
 }
 
-// Opens or creates an object of this node. Returns its descriptor, or -1. Objects of other users are ignored.
+// Opens or creates an object of this node. Returns its descriptor, or -1. If another user's object has the
+// name, it is removed first.
 static int findObject(const ObjectName& full, bool create = false)
 {
     int fd = -1;

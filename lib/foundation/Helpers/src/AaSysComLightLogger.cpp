@@ -75,7 +75,8 @@ void setActive(SFlagCacheInfo& info, bool on)
     on ? setState(info, Active) : clearState(info, Active);
 }
 
-// Not through the exported functions: they are never inlined, because another library could replace them.
+// Inline versions for this library. Exported functions are never inlined, because another library could
+// replace them.
 inline SFlagCacheInfo* cached(u32 flag)
 {
     SFlagCacheInfo& info = radCacheInfoTable[radCacheMap[place(flag)]];
