@@ -133,8 +133,9 @@ public:
     explicit HashContainer(const String_t& path);
     virtual ~HashContainer() = default;
 
-    // False when the file's hash is another. The first form looks up the path from the offset on: in the
-    // master, or else in any unit. The second asks the unit first, then the master.
+    // Return false if the file's hash is not the listed one, and throw if the file is not listed. The first
+    // form looks up the path from volumeOffset on: in the master, otherwise in all units, where one match is
+    // enough. The second form looks in the unit first, then in the master.
     bool Verify(const String_t& path, size_t volumeOffset) const;
     bool Verify(const String_t& hwUnit, const String_t& path, const String_t& pathInside) const;
 

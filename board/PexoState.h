@@ -10,9 +10,10 @@ namespace pexo {
 
 std::string stateFile(const std::string& name);           // its path; creates the folders above it
 int readFile(const std::string& path, std::string& text); // 0 or -errno
-int writeFile(const std::string& path, const std::string& text,
-              mode_t newFile = 0644);                             // replaces the file as a whole
-int appendLine(const std::string& path, const std::string& line); // after the time; drops old lines
+// Replaces the file as a whole. newFile is the mode of a new file.
+int writeFile(const std::string& path, const std::string& text, mode_t newFile = 0644);
+// Appends the time and the line, and drops old lines.
+int appendLine(const std::string& path, const std::string& line);
 
 // Lines "key=value" of a file in the state folder.
 using Values = std::map<std::string, std::string>;

@@ -23,7 +23,7 @@ enum Request : u16 {
     GatewaySetHeader = 22
 };
 
-// The fields of a packed request. Fields beyond the length that it states read as 0.
+// The fields of a packed request. Fields beyond its stated length read as 0.
 class Fields {
 public:
     explicit Fields(const void* request) : bytes_(static_cast<const u8*>(request)) { length_ = at<u16>(2); }

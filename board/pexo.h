@@ -53,7 +53,7 @@ AA_API i32 pexo_sfn_get(u32* sfn, struct timespec* frameStart); /* the frame num
 AA_API i32 pexo_sfn_wait_next(u32* sfn);
 AA_API i32 pexo_sfn_wait_for(u32 sfn);
 AA_API i32 pexo_sfn_wait_btsrtc_bcn_pair_at_frame(u64* rtcMicroseconds, u64* bcn);
-/* Both set the value that the next frame has. */
+/* These functions set the number of the next frame. */
 AA_API i32 pexo_sfn_set(u32 sfn);
 AA_API i32 pexo_sfn_set_bcn_at_frame(u64 n1);
 AA_API i32 pexo_read_cpums_bcn(SPexoCpuMsBcn* record);
@@ -84,13 +84,13 @@ AA_API i32 pexo_log_set_handler(TPexoLogHandler handler, u32 reserved);
 
 /* (0, 4, 0, 0) reads the board's unit id. *size is the buffer's size, and on return the text's length. */
 AA_API i32 pexo_sysinfo_get_string(u32, u32 item, u32, u32, char* buffer, size_t* size);
-/* Records without gaps: u64 N1, u32 N2, 4 unused bytes, u64 CPU ms, u32 id, u32 attribute count, u32
- * attributes. */
+/* Records without gaps: u64 N1, u32 N2, 4 unused bytes, u64 CPU ms, u32 id, u32 attribute count, and the u32
+   attributes. */
 AA_API i32 pexo_system_startup_time_get(void** records, size_t* count);
 AA_API i32 pexo_system_startup_time_free(void* records, size_t count);
 
-/* Log files of the board: at most 20 names, owned by the library. Store writes the file, delete removes it.
- */
+/* Log files of the board: at most 20 names, owned by the library. Store writes the file, and delete removes
+   it. */
 AA_API i32 pexo_trbl_get_file_names(const char** names);
 AA_API i32 pexo_trbl_prepare(const char* path, const void* userData);
 AA_API i32 pexo_trbl_store(const char* path, const void* userData);
@@ -115,13 +115,15 @@ AA_API i32 pexo_procdump_conf_set_snapshot_dump(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_snapshot_dump(u64 conf, u32* on);
 AA_API i32 pexo_procdump_conf_set_smaps(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_smaps(u64 conf, u32* on);
-/* Takes a dump now. path NULL: it is kept with the others, and usedPath gets its path. */
+/* Takes a dump now. If path is NULL, the dump is kept with the others, and usedPath gets its path. */
 AA_API i32 pexo_procdump_start(const char* path, char* usedPath, size_t size);
 
 /* Accounts. With PEXO_EREFUSED, message gets the reason. */
 AA_API i32 pexo_auth_set_user_password(const char* user, const char* password, char* message, u32 size, u32);
-AA_API i32 pexo_auth_reset_user_password(const char* user); /* to the one before the first change */
-AA_API i32 pexo_auth_check_default_password(const char* user, i32* changed); /* 0: still the first one */
+/* Restores the password that the user had before the first change. */
+AA_API i32 pexo_auth_reset_user_password(const char* user);
+/* Sets *changed to 0 if the user still has the first password. */
+AA_API i32 pexo_auth_check_default_password(const char* user, i32* changed);
 AA_API i32 pexo_auth_set_password_history_len(u32 length);
 AA_API i32 pexo_auth_reset_user_ssh_keys(const char* user);
 AA_API i32 pexo_auth_set_login_faildelay(u32 microseconds);

@@ -70,10 +70,10 @@ inline void endOldApplications(pid_t group)
     }
 }
 
-// Ends applications outside that group, which were not started by the daemon. The new node cannot reach them,
-// because they use the old node's memory. An application has a socket that is named after its shell's EU. It
-// has none after it has stopped the services, and is then left alone, as is the application that started this
-// daemon.
+// Ends applications that were not started by the killed daemon. The new node cannot reach them, because they
+// use the old node's memory. An application is found by the socket of its shell, whose name contains an EU
+// id. Two kinds are left alone: an application that has stopped its services (it has no socket), and the one
+// that started this daemon.
 inline void endCutOffApplications()
 {
     const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();

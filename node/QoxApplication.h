@@ -45,7 +45,7 @@ static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
     int tries = 200;
-    bool isNew = false; /* a new daemon: it first clears the last one's 1 */
+    bool isNew = false; /* the daemon has just taken the lock: the 1 may be from the previous one */
     qoxDaemonLockPath(path, sizeof path);
     for (;; usleep(10000)) {
         struct stat info;

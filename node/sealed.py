@@ -27,8 +27,8 @@ Starts a fresh node, sealed off from the machine, runs COMMAND in it and exits w
 COMMAND finds the node's folder in $QOX_NODE: its log, and its volumes such as ram.
 Without a command the node runs until Ctrl-C.
 
-  -n NODES    that many nodes, 1 to {MOST_NODES}, which reach each other; COMMAND runs in the first
-  --apart     they share their IP network (10.0.0.N) but not the board's: only a gateway's routes join them"""
+  -n NODES    starts 1 to {MOST_NODES} nodes that can reach each other; COMMAND runs in the first one
+  --apart     connects the nodes only by IP (10.0.0.N), so that messages between them need gateway routes"""
 
 
 def search_path(build):
@@ -135,7 +135,7 @@ class Children:
                 self.changed.notify_all()
 
     def wait(self, pid, seconds=None):
-        """Its exit code, -signal, or None while it runs."""
+        """Returns the process's exit code or -signal, or None if it still runs."""
         with self.changed:
             self.changed.wait_for(lambda: pid in self.ended, seconds)
             return self.ended.get(pid)

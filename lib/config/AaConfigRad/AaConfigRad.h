@@ -57,8 +57,8 @@ AA_API EAaConfigRet AaConfigRadSetDefaultValues(u32 domain);
 AA_API EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count);
 
 /* Domains 0 to 104; the library uses 1, 35 and 63. Each process registers the domains that it uses. The
-   initialisation function calls AaConfigRadSetMaxTagCount once, and AaConfigRadSetDefault for each parameter.
-   Names are not copied. RegisterDomain and RegisterDomainSynch do the same. */
+   initialisation function calls AaConfigRadSetMaxTagCount once (at most 2500), and AaConfigRadSetDefault for
+   each parameter. Names are not copied. RegisterDomain and RegisterDomainSynch do the same. */
 AA_API EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count,

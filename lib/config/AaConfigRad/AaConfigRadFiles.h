@@ -1,6 +1,6 @@
 /* The R&D parameter files, which consist of lines "<key> = <value> # comment", comments and empty lines.
-   Paths are volume paths. Call through the variables, never the functions. Writing and removing return 0 on
-   success; otherwise the file is unchanged. */
+   Paths are volume paths. Each function can be replaced: if there is a variable for it, call the variable.
+   Writing and removing return 0 on success; otherwise the file is unchanged. */
 #ifndef AA_CONFIG_RAD_FILES_H
 #define AA_CONFIG_RAD_FILES_H
 

@@ -1,5 +1,5 @@
-/* The EU that switches stream traces, and the list of the libraries in the process. It is part of the file
-   service, but needs messages and timers. Only the start-up service calls these functions. */
+/* The EU that switches stream traces, and the list of the libraries in the process. Both are parts of the
+   file service, but need messages and timers. Only the start-up service calls these functions. */
 #ifndef AA_FILE_LISTENER_H
 #define AA_FILE_LISTENER_H
 

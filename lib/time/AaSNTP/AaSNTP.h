@@ -18,8 +18,7 @@ enum {
     EAaSNTPRetVal_Ok = 0,
     EAaSNTPRetVal_ProgramMissing = 1,
     EAaSNTPRetVal_SystemError = 2,
-    EAaSNTPRetVal_Invalid =
-        3, /* also when the older interface gets no response to a start, stop or configuration */
+    EAaSNTPRetVal_Invalid = 3, /* older interface: also no response to start, stop or configuration */
     EAaSNTPRetVal_NotConfigured = 4,
     EAaSNTPRetVal_AlreadyRunning = 5,
     EAaSNTPRetVal_NotRunning = 6, /* also when there is no response in base mode */
@@ -91,7 +90,7 @@ typedef struct SAaSNTPPeersStatus {
 
 /* For both interfaces. */
 AA_API EAaSNTPRetVal AaSNTPStop(void);
-AA_API u32 AaSNTPConnectionStatus(void); /* 1 after ntpd has set the clock once */
+AA_API u32 AaSNTPConnectionStatus(void); /* 1: ntpd has set the clock once; 0: not yet; 12: not started */
 AA_API u32 AaSNTPIsEeActive(void);
 AA_API u32 AaSNTPIsBaseInUse(void);
 AA_API u32 AaSNTPBaseSetTag(u32 value);     /* returns 1 on success */

@@ -74,7 +74,7 @@ AA_API u32 AaSysTime_pps_polling_task(void* unused AA_DEFAULT(NULL));
 /* Sets the system clock if it differs from the service's UTC by more than 200 ms. Returns 0: done. */
 AA_API u32 AaSysTimeOsTimeSyncImp(void);
 AA_API void btsRtcAdd10ms(SAaTime* time);
-/* Returns an NTP time stamp. */
+/* Returns when the frame number was initialised, as an NTP time stamp. */
 AA_API u64 AaSysTimeSfnInitializationTimeGet(void);
 
 /* Not available on this platform: they report a non-fatal error and return 0. */

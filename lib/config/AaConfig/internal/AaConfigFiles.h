@@ -14,7 +14,7 @@ AaSafeFileOwner aaConfigFileOwner();
 
 // Returns the native path of a volume path, or an empty string if there is no such volume.
 std::string aaConfigNativePath(const char* path);
-// Copies a damaged file to "<path>.bad", so that somebody can repair it, before the file is written again.
+// Copies a damaged file to "<path>.bad", so that it can still be repaired after the file is written again.
 bool aaConfigKeepDamaged(const std::string& native);
 
 // A lock between the processes of a node, for one writer or several readers. It is a file lock on a shared

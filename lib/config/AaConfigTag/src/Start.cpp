@@ -31,8 +31,8 @@ static void inParent()
     TagStore::instance().unlock();
 }
 
-// If another thread held the tag lock during the fork, nobody would release it in the child, so it is
-// released here. If the forking thread held it (in an observer), the child's thread becomes the owner.
+// If another thread held the tag lock during the fork, the child has no thread that would release it, so it
+// is released here. If the forking thread held it (in an observer), the child's thread becomes the owner.
 static void inChild()
 {
     TagStore::instance().unlock();

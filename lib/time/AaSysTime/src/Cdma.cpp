@@ -47,8 +47,9 @@ u32 map(bool readOnly)
     if (!file)
         return fileFailed(function, "open");
     void* mapping = MAP_FAILED;
-    if (lseek(file.get(), 0, SEEK_END) < modeFileSize) // still being created: reading the mapping would kill
-                                                       // the process
+    // Another process may still be creating the file. Reading a mapping beyond its end would kill the
+    // process.
+    if (lseek(file.get(), 0, SEEK_END) < modeFileSize)
         errno = ENODATA;
     else
         mapping =

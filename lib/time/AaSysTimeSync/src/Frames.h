@@ -67,8 +67,8 @@ u64 callOnce(Arguments... arguments)
 }
 
 // Call it after a frame start. Returns when the frame task has handled this frame; the block then doesn't
-// change until the next one. Without a frame task, it renews the reference. Returns by how many frames that
-// was late.
+// change until the next one. Without a frame task, it renews the reference itself. Returns by how many frames
+// the renewal was late.
 u32 catchUp(Block& block, u32 sfn, const char* function);
 // Returns true if the frame task has not run since lastFrame, or if there is none.
 bool isFrameOf(const Block& block, u64 lastFrame);

@@ -130,8 +130,8 @@ private:
         if (block_.utcFromOsClock) {
             if (const u32 error = AaUtcTimeGet(&utc))
                 bcnPrint.err("BtsNodeSync_0x%x: AaUtcTimeGet() failed (ecode %d).", node_, error);
-        } else if (lag && hasDate(utc) &&
-                   memcmp(&utc, &before, sizeof utc) == 0) { // the frame task has not run yet
+        } else if (lag && hasDate(utc) && memcmp(&utc, &before, sizeof utc) == 0) {
+            // The frame task has not run yet.
             bcnPrint.dbg(lag < sfnCount ? "%s(): Updating utcTime by 10ms..."
                                         : "%s(): Updating utcTime by 10ms ONCE...",
                          task);

@@ -32,8 +32,8 @@ void turnToNext(Wheel& wheel)
     u32 sfn = 0;
     if (const i32 error = pexo_sfn_wait_next(&sfn)) {
         print.err("%s(): pexo_sfn_wait_next failed with ecode %d", eu, error);
-        AaSysTimeSleep(frameMs,
-                       EAaSysTimeScale_Milliseconds); // at this priority, a busy loop would block the core
+        // At this priority, a busy loop would block the core.
+        AaSysTimeSleep(frameMs, EAaSysTimeScale_Milliseconds);
     } else {
         turnToNow(wheel); // if the process was stopped meanwhile, many frames have passed
     }

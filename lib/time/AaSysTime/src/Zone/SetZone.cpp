@@ -1,6 +1,6 @@
-// Sets the zone and follows its daylight-saving changes. Timers of at most ten minutes (the clock may be set
-// meanwhile) run until a minute before the change. Then local time is checked ten times a second until it
-// shows the change.
+// Sets the zone and follows its daylight-saving changes. A timer wakes the service a minute before a change,
+// and at least every ten minutes, because the clock may be set meanwhile. In the last minute, local time is
+// checked ten times a second until it shows the change.
 //
 // Each timer carries the block's set counter, so a newer set in any process makes it invalid. The daemon also
 // checks every 10 s, because the process that set the zone may have ended, or the clock may have been set.
