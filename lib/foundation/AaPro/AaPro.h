@@ -106,9 +106,10 @@ AA_API u32 AaProMsgQueueCheck(void);
 
 /* Supervision of the calling EU. It must ping at least once per interval (microseconds, at least 2 s) and
    unregister before it ends; otherwise it is treated as hanging. An EU that misses two intervals is reported,
-   and its process ends with SIGABRT and is not restarted. Without a critical EU, the station also reboots.
-   When an application stops by itself or with the node, all its EUs are unregistered. When a signal ends the
-   application alone, its critical EUs are not. Results: 0 done, 1 failed, 2 interval 0. */
+   and its process ends with SIGABRT and is not restarted. If the EU was critical, the station then reboots;
+   otherwise the node is marked as unhealthy. When an application stops by itself or with the node, all its
+   EUs are unregistered. When a signal ends the application alone, its critical EUs are not. Results: 0 done,
+   1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);

@@ -1,16 +1,18 @@
-/* How the node is: what supervision and the end of commands found out. Every process reads and writes it
-   after its start. An EU registers itself for supervision with the calls of AaPro.h. */
+/* The node's status, which supervision and the end of commands change. Every process may read and change it
+   after its start. The calls with which an EU registers for supervision are in "AaPro.h". */
 #ifndef AA_PRO_SUPERVISION_H
 #define AA_PRO_SUPERVISION_H
 
 #include "AaPro.h"
 
-/* 0 well, 1 a critical process ended, 2 not well for another reason. */
+/* Returns 0 if the node is healthy, 1 if a critical process has ended, 2 if it is unhealthy for another
+ * reason. */
 AA_API u32 AaProEuSupervisionNodePollStatus(void);
+/* Marks the node as unhealthy. critical: 1 if a critical process has ended, otherwise 0. */
 AA_API void AaProEuSupervisionSetNodeStatus(u32 critical);
-AA_API void AaProEuSupervisionStatusReset(void);
+AA_API void AaProEuSupervisionStatusReset(void); /* marks the node as healthy */
 
-/* The last core dump that the error service announced. */
+/* The state of the last core dump, which the error service has published. */
 typedef enum EAaProCoreDumpStatus {
     EAaProCoreDumpStatus_None = 0,
     EAaProCoreDumpStatus_Started = 1,
@@ -30,6 +32,6 @@ AA_API u64 AaProEuSupervisionCoreDumpTimeStampGet(void);
 #define AAPRO_SUPERVISION_PING_MSG 0x0A8E
 #define AAPRO_SUPERVISION_TIMER_MSG 0x0AEF
 #define AAPRO_SUPERVISION_NODE_POLL_REQ_MSG 0x111C  /* any word */
-#define AAPRO_SUPERVISION_NODE_POLL_RESP_MSG 0x111D /* node status as above, the word of the request */
+#define AAPRO_SUPERVISION_NODE_POLL_RESP_MSG 0x111D /* u32: node status as above; the word of the request */
 
 #endif

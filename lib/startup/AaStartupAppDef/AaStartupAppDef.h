@@ -1,14 +1,16 @@
-/* Starting the applications of a node. The application definition file has one application a line, started in
-   this order:
+/* Starts the applications of a node. The application definition file has one line for each application, in
+   the order of their start:
 
        name;program;"arguments";priority;supervision;tag
 
-   program: its whole path; the debug shell knows the application by its file name. What it prints goes to the
-   Linux system log, as BTS_SW. priority: without effect. supervision: 0 none, 1 its end is reported, 2 its
-   end reboots the board, once a core dump is complete or the seconds of R&D parameter 0x3F000B (60) are over;
-   no application is started again alone. tag: the next application waits until it is set; when that takes
-   more than the milliseconds of R&D parameter 0x3F0007 (three minutes), it and all later ones are not
-   started. The last two fields may be left out; a line that begins with "#" is a comment. */
+   program: the whole path. The debug shell knows the application by its file name. Its output goes to the
+   Linux system log, as BTS_SW. priority: has no effect. supervision: 0 none; 1 the end of the application is
+   reported; 2 its end reboots the board, as soon as a core dump is complete or the seconds in R&D parameter
+   0x3F000B (60) are over. The daemon never restarts an application that ends. tag: the next application
+   starts when this tag is set. If that takes longer than the milliseconds in R&D parameter 0x3F0007 (three
+   minutes), no more applications are started and the board reboots.
+
+   The last two fields may be missing. A line that begins with "#" is a comment. */
 #ifndef AA_STARTUP_APP_DEF_H
 #define AA_STARTUP_APP_DEF_H
 
@@ -22,7 +24,7 @@
 
 namespace AaStartup::AppDef {
 
-/* One application. A sentinel EU runs its program and reports its end; it outlives this object. */
+/* One application. An EU, the sentinel, runs the program and reports its end. It may outlive this object. */
 class AA_CLASS AppDefEntry {
 public:
     AppDefEntry(const std::string& name, const std::string& executable, const std::string& arguments,
@@ -31,7 +33,7 @@ public:
     AppDefEntry(const AppDefEntry&) = delete;
     AppDefEntry& operator=(const AppDefEntry&) = delete;
 
-    /* The result of the sentinel's creation, 7 when it was started before. */
+    /* Starts the sentinel. Returns an EAaProEuRetVal, or 7 if the application was started before. */
     u32 start();
     bool waitForConfigTag(u32 waitMs, u32 pollMs);
 
@@ -46,7 +48,7 @@ public:
     void setSupervision(u32 supervision) { supervision_ = supervision; }
     void setSynchronizationTag(const std::string& tag) { synchronisationTag_ = tag; }
 
-    /* In the sentinel. This object may be gone once run has told that it began. */
+    /* Runs in the sentinel. The arguments are copies, because this object may be destroyed after start. */
     virtual u32 run(std::string name, std::string executable, std::string arguments, u32 supervision,
                     u32 printFlag);
 
@@ -66,7 +68,7 @@ public:
     virtual ~AppDefHandler();
 
     virtual bool parseAppDefFile();
-    /* False when a tag did not come in time: the rest is not started. */
+    /* Returns false if a tag was not set in time, or if the node stops. Then the rest is not started. */
     virtual bool startApplications();
     virtual bool parseAppDefLine(const char* line);
 
@@ -76,8 +78,9 @@ private:
     std::queue<std::unique_ptr<AppDefEntry>> entries_;
 };
 
-/* The program that brings up the board's hardware: the daemon waits for its tag "sys.teska.online" and ends
-   without it. */
+/* A program without arguments. If its path contains "/HWRStartupExe", it starts the board's hardware:
+   startExecutable then waits for the tag "sys.teska.online", and ends the daemon if the tag is not set in
+   time. */
 class AA_CLASS Executable : public AppDefEntry {
 public:
     Executable(const std::string& name, const std::string& executable);

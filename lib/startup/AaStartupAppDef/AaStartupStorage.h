@@ -53,7 +53,7 @@ public:
     size_t size() const { return values_.size(); }
     void clear() { values_.clear(); }
 
-    /* NULL when the name is missing or holds another type. */
+    /* Returns NULL if the name is missing or has a value of another type. */
     template <class V>
     V* getValue(const std::string& name)
     {
@@ -62,14 +62,14 @@ public:
                    ? static_cast<V*>(found->second.get())
                    : nullptr;
     }
-    /* A missing name is first inserted with the default. */
+    /* The same, but a missing name is first inserted with this value. */
     ValueU16* getWithDefault(const std::string& name, u16 value) { return get<ValueU16>(name, value); }
     ValueU32* getWithDefault(const std::string& name, u32 value) { return get<ValueU32>(name, value); }
     ValueString* getWithDefault(const std::string& name, const std::string& value)
     {
         return get<ValueString>(name, value);
     }
-    /* False when the name holds another type. */
+    /* Return false if the name has a value of another type. */
     bool insertValue(const std::string& name, u16 value) { return insert<ValueU16>(name, value); }
     bool insertValue(const std::string& name, u32 value) { return insert<ValueU32>(name, value); }
     bool insertValue(const std::string& name, const std::string& value)

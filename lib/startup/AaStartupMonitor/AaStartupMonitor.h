@@ -1,4 +1,4 @@
-/* Which applications (EEs) of the node run, and how the daemon ends them. */
+/* Lets the daemon know the running applications (EEs) of the node, and ends them. */
 #ifndef AA_STARTUP_MONITOR_H
 #define AA_STARTUP_MONITOR_H
 
@@ -7,14 +7,14 @@
 #include <stdbool.h>
 #endif
 
-/* In the daemon. */
+/* For the daemon. */
 AA_API bool AaStartupCeStartEeMonitoring(void);
 AA_API void AaStartupCeStopEeMonitoring(void);
-/* SIGTERM to the daemon's process group, after 3 s SIGKILL to the applications that are left and to what the
-   daemon has launched. True when all left by themselves. */
+/* Sends SIGTERM to the daemon's process group and to all other applications. After 3 s, kills the
+   applications and launched processes that are left. Returns true if none had to be killed. */
 AA_API bool AaStartupTerminateEEsInProcessGroup(void);
 
-/* In an application: tells the daemon that it has started or leaves. */
+/* For an application: notify the daemon that it has started, or that it ends. */
 AA_API void AaStartupNotifyEeStart(void);
 AA_API void AaStartupNotifyEeExit(void);
 AA_API void AaStartupDisableEENotification(void);

@@ -1,6 +1,6 @@
 /* Boot checkpoints: time-stamped records that software reports while a node starts. The daemon keeps them
-   until a collector fetches them; the shell command "checkpoints" shows them. The service exists where the
-   tag "qox.service.aastartuptime.checkpoints.max.runtime.quota" gives it room, in KiB. */
+   until a collector fetches them. The shell command "checkpoints" shows them. The service runs only if the
+   tag "qox.service.aastartuptime.checkpoints.max.runtime.quota" gives it memory (KiB). */
 #ifndef AA_STARTUP_TIME_H
 #define AA_STARTUP_TIME_H
 
@@ -18,15 +18,15 @@ typedef enum EAaStartupTimeRet {
 
 #define AASTARTUPTIME_MAX_ATTRIBUTES 10
 
-/* From any thread; they wait at most a second for the daemon. */
+/* May be called in any thread. They wait at most a second for the daemon's answer. */
 AA_API EAaStartupTimeRet AaStartupTimeReportCheckpoint(u32 checkpointId, u16 attributesCount,
                                                        const u32* attributes);
 AA_API EAaStartupTimeRet AaStartupTimeReportCheckpointForNode(u32 checkpointId, u16 attributesCount,
                                                               const u32* attributes, u16 nodeId);
 
-/* The collector's protocol, in host order. The service announces its address (u32) on the broker. A request
-   is answered by any number of indications and one response; the list request adds the platform's own
-   checkpoints and empties the storage, the shell's does neither. */
+/* The collector's messages, in host order. The service publishes its address (u32) on the message broker. It
+   answers a request with any number of indications and one response. The list request also returns the
+   platform's own checkpoints and then deletes the stored ones; the shell's request does neither. */
 #define AASTARTUPTIME_CPID 0x65B
 #define AASTARTUPTIME_CHECKPOINTS_LIST_GET_REQ_MSG 0x1533
 #define AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG 0x1534
@@ -37,7 +37,7 @@ AA_API EAaStartupTimeRet AaStartupTimeReportCheckpointForNode(u32 checkpointId, 
 #define AASTARTUPTIME_CHECKPOINT_STORE_RESP_MSG 0x159D
 #define AASTARTUPTIME_CHECKPOINTS_SHELL_GET_REQ_MSG 0x159E
 
-/* Followed by its attributes, u32 each. */
+/* The attributes follow; each is a u32. */
 typedef struct SAaStartupTimeCheckpoint {
     u32 id;
     SAaStartupTimeTimestamp timestamp;
@@ -55,7 +55,7 @@ typedef struct SAaStartupTimeGetCheckpointsReq {
     u32 transactionId;
 } SAaStartupTimeGetCheckpointsReq;
 
-/* Followed by so many checkpoints, back to back. */
+/* This number of checkpoints follows, without gaps. */
 typedef struct SAaStartupTimeGetCheckpointsInd {
     u32 transactionId;
     u16 reserved1;
@@ -68,7 +68,7 @@ static_assert(sizeof(SAaStartupTimeGetCheckpointsInd) == 12, "checkpoints begin 
 typedef struct SAaStartupTimeGetCheckpointsResp {
     u32 transactionId;
     u32 status;
-    u16 count; /* of all indications */
+    u16 count; /* checkpoints in all indications */
     u16 nodeId;
     SAaStartupTimeTimestamp timestamp; /* now; zero unless the status is Ok */
 } SAaStartupTimeGetCheckpointsResp;

@@ -1,4 +1,4 @@
-// What crash handling reads from the configuration.
+// The settings of crash handling.
 #pragma once
 #include "AaErrorCoreSettings.h"
 #include "AaErrorParameters.h"
@@ -10,7 +10,7 @@ constexpr char aaErrorTagMultiCoreTimeout[] = "qox.service.aaerror.multi.core.ti
 constexpr u32 aaErrorRadCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
 constexpr u32 aaErrorRadSigTrap = aaRadKey("AaErrorSigTrapRegister");
 
-// What AaErrorConfigureCorePattern and the parameters' readers answer.
+// The results of crash handling's own functions.
 enum EAaErrorInternalRet : u32 {
     EAaErrorInternalRet_Ok = 0,
     EAaErrorInternalRet_CrashHandlerNotInstalled = 3,
@@ -23,12 +23,12 @@ enum EAaErrorInternalRet : u32 {
     EAaErrorInternalRet_RatMode = 16
 };
 
-i32 AaErrorReadU32Tag(const char* name, u32* value); // as AaConfigTagGetU32, printed
+i32 AaErrorReadU32Tag(const char* name, u32* value); // like AaConfigTagGetU32, and prints the value
 void AaErrorReadBaseCorePath(char* buffer, u32 size);
 u32 AaErrorFileExists(const char* nativePath);
 EAaErrorCrashHandler AaErrorDefineCrashHandler();
 const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type);
 
-// Programs the kernel's core pattern with the crash handler script, again when the node id becomes known.
+// Sets the kernel's core pattern from the parameters. Called again when they change.
 u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters);
 u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters);

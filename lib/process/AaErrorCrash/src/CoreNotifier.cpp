@@ -1,5 +1,5 @@
-// The local socket on which the crash handler script tells of cores: records of a u16 message id, two unused
-// bytes and the core dump information, all in host order.
+// The local socket on which the crash handler script reports cores. A record consists of a u16 message id,
+// two unused bytes and the core dump information, all in host order.
 #include "CrashFiles.h"
 #include "AaDescriptor.h"
 #include "AaErrorPrint.h"
@@ -54,7 +54,7 @@ bool forward(Record& record)
 
 void serve(int connection)
 {
-    timeval patience{5, 0}; // a silent client must not keep the others out
+    timeval patience{5, 0}; // a silent client must not block the others
     setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     Record record;
     while (trusted(connection) && readRecord(connection, record) && forward(record)) {
@@ -70,9 +70,9 @@ u32 AaErrorCoreNotifierListener(void*)
     }
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    std::strcpy(address.sun_path + 1,
-                "core_notifier_aaerror"); // abstract, the rest of the field is part of the name
-    // Another daemon of the machine may have the address until it ends, or a stranger.
+    // An abstract address. The NULs in the rest of the field are part of the name.
+    std::strcpy(address.sun_path + 1, "core_notifier_aaerror");
+    // Try until the address is free: another daemon or program of the machine may use it.
     for (bool isTold = false;
          bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0;
          sleep(retrySeconds)) {
@@ -105,7 +105,7 @@ u32 AaErrorCoreNotifierListener(void*)
 u32 AaErrorCoreNotifierListenerStart()
 {
     TAaProEuId euId = 0;
-    // An EU with a queue: it sends messages.
+    // The EU needs a queue, because it sends messages.
     u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorCoreNotifierListener", AaErrorCoreNotifierListener,
                                           2048, 8, nullptr, 0);
     if (result == 0)

@@ -1,4 +1,4 @@
-// The kernel's core pattern pipes cores to the platform's crash handler script.
+// Sets the kernel's core pattern, so that the kernel pipes cores to the platform's crash handler script.
 #include "AaDescriptor.h"
 #include "AaErrorPrint.h"
 #include "Configuration.h"

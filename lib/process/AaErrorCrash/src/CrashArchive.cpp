@@ -1,4 +1,4 @@
-// The collected cores as the troubleshooting file "dumps.tar".
+// Adds the collected cores to troubleshooting snapshots, as the file "dumps.tar".
 #include "AaFileTar.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
@@ -16,7 +16,7 @@
 static constexpr char logicalName[] = "dumps.tar";
 static constexpr u32 maximumPath = 254;
 
-// What the last archive holds: only that is removed afterwards, not a core that came later.
+// The cores in the last archive. Only these are removed afterwards, not cores that were written later.
 static std::vector<std::string>& archived = *new std::vector<std::string>;
 
 bool aaErrorIsCrashFile(const char* name)
@@ -104,7 +104,7 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
     if (aaTrblIsCollected())
         std::ranges::for_each(archived, remove);
     archived.clear();
-    rmdir(parameters->nativeCorePath); // stays when something came in the meantime
+    rmdir(parameters->nativeCorePath); // fails if another core has been written meanwhile
     return 0;
 }
 

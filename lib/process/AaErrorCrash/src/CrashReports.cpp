@@ -1,4 +1,4 @@
-// Publishing core dumps on the message broker.
+// Publishes core dumps on the message broker.
 #include "AaNativePath.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
@@ -24,7 +24,7 @@ static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
 
 u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
 {
-    static std::mutex onePublisher; // the publisher's address is a fixed one
+    static std::mutex onePublisher; // because all threads publish from the same address
     if (!info) {
         print.err("%s(): message output parameter is NULL", __func__);
         return 1;
@@ -118,7 +118,7 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
 
 void AaErrorReportDumps(SAaErrorParameters* parameters)
 {
-    // With the node id still unknown the message EU repeats this when it comes.
+    // If the node id is still unknown, the message EU calls this function again later.
     if (parameters->ownNid == 0)
         print.inf("%s: Own ID is not set yet", __func__);
     AaErrorCoreDumpsReportDetection(parameters, 0);

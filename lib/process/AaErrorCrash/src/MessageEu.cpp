@@ -1,4 +1,5 @@
-// The CE's message EU: follows the core dump settings and passes on what the crash handler script tells.
+// The CE's message EU. It applies changes of the core dump settings, and publishes the reports of the crash
+// handler script.
 #include "AaConfigRad.h"
 #include "AaServiceEu.h"
 #include "AaSysComOwnNode.h"

@@ -1,4 +1,4 @@
-// The shell command "error" and the configuration it shows.
+// The shell command "error", which prints the configuration of crash handling.
 #include "AaConfigRad.h"
 #include "AaDescriptor.h"
 #include "AaFileHelpers.h"

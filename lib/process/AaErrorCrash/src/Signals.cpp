@@ -1,6 +1,7 @@
-// Fatal signals. The handler runs in the crashing thread, on its signal stack, uses fixed buffers and the
-// parameter object only, and ends in the signal's default action. Whatever it does may hang (the crash may
-// have left any lock taken), so the guard thread is woken first and ends the process after 2 s.
+// Handles fatal signals. The handler runs in the crashing thread, on its signal stack. It uses only fixed
+// buffers and the parameter object, and finally takes the signal's default action. Any of its calls may hang,
+// because the crashed thread may hold any lock. So it first wakes the guard thread, which ends the process
+// after 2 s.
 #include "Signals.h"
 #include "AaConfigRad.h"
 #include "AaLinuxSysLog.h"
@@ -33,7 +34,7 @@ struct Place {
     const void* stack = nullptr;
 };
 
-// A word of this process that may not be readable.
+// Reads a word of this process. Returns NULL if the address is not readable.
 [[maybe_unused]] const void* readWord(uintptr_t address)
 {
     const void* word = nullptr;
@@ -82,7 +83,7 @@ constexpr SignalText signalTexts[] = {
      "Invalid memory reference",
      {"address not mapped to object", "invalid permissions for mapped object"}}};
 
-// 2, the code of a known fatal signal, or 0.
+// Describes the signal. Returns the code for the report: 2 for a known fatal signal, otherwise 0.
 i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context)
 {
     auto text = std::ranges::find(signalTexts, signal, &SignalText::signal);
@@ -108,7 +109,8 @@ i32 describe(char (&description)[200], int signal, const siginfo_t* info, const 
     return 2;
 }
 
-// The board's watchdog stays fed while the CE's core is written.
+// Pings the board's watchdog and lengthens its period, so that it does not reset the board while the CE's
+// core is written.
 void CeCrashPingWatchdog()
 {
     u32 period = 0;
@@ -125,7 +127,7 @@ void CeCrashPingWatchdog()
         print.wrn("%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
 }
 
-// Takes effect when the handler returns; until then the signal is blocked.
+// The action takes effect when the handler returns, because the signal is blocked until then.
 void takeDefaultAction(int signal)
 {
     aaerrorParameters.interruptedLock.putBack();
@@ -133,7 +135,8 @@ void takeDefaultAction(int signal)
     raise(signal);
 }
 
-// Threads that share what is broken crash together: the others leave the first one the time for its report.
+// Several threads may crash at the same time. All but the first wait here, so that the first can finish its
+// report.
 void awaitReport(u32 reportingThread)
 {
     constexpr int patienceMs = 3000; // longer than the guard's
@@ -144,7 +147,7 @@ void awaitReport(u32 reportingThread)
 void LinuxSigHandler(int signal, siginfo_t* info, void* context)
 {
     if (signal == SIGABRT && AaRtos::isThreadEnding())
-        syscall(SYS_exit, 0); // C++ can't unwind this thread; whoever joins it goes on
+        syscall(SYS_exit, 0); // a stop is ending this thread, which C++ cannot unwind: end only the thread
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
@@ -228,7 +231,7 @@ void AaErrorInitSignalData()
 void AaErrorInitSignalHandlers()
 {
     void* trace[1];
-    // Both use the heap at their first call, which a signal handler must not.
+    // Both functions allocate memory at their first call, which a signal handler must not do.
     backtrace(trace, 1);
     AaGpuHelpersSharedObjectGetCeName();
     aaSignalStackSet();

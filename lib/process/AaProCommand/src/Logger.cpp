@@ -101,7 +101,7 @@ int loggerPipe()
             print.err("%s: Failed to get absolute LOGGER_PIPE_PATH (%s)", step, pipeVolumePath);
             return -1;
         }
-        const int fd = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC); // fails if nobody reads
+        const int fd = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC); // fails if no process reads
         if (fd < 0) {
             print.err("%s: Failed to open absolute LOGGER_PIPE_PATH(%s)! errno: %d (%s)", step, path.c_str(),
                       errno, strerror(errno));

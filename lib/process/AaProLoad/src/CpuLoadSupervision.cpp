@@ -45,8 +45,8 @@ void CpuLoadSupervision::snapshot()
     m_lastSnapshotTime = now;
     read(m_current);
     calculateAndCheckLoad();
-    std::swap(m_previous,
-              m_current); // the newest sample is the next baseline; the old one's memory is used again
+    // The newest sample is the next baseline. The old one's memory is used again.
+    std::swap(m_previous, m_current);
     print.dbg("%s: exit (m_id=%d, m_state=%d)", __PRETTY_FUNCTION__, m_id, m_state);
 }
 

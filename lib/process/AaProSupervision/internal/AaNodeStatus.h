@@ -1,5 +1,4 @@
-// What supervision and command execution note about the node, in shared memory. A change takes the node lock;
-// single words are read without it.
+// The node's status in shared memory. A change takes the node lock; single words are read without it.
 #pragma once
 #include "AaProSupervision.h"
 #include <string>
@@ -8,12 +7,12 @@ void aaNodeStatusCreate(); // in the daemon
 void aaNodeStatusMap();    // in every process
 void aaNodeStatusRemove();
 
-void aaNodeStatusAdd(i32 events); // 0 events: the node is well
+void aaNodeStatusAdd(i32 events); // the node is healthy while the sum is 0
 
-// Notes a critical process that ended. Empty for the first one since the node is well, else the first one's
-// name.
+// Records that a critical process has ended. Returns an empty string for the first one, otherwise the name of
+// the first one.
 std::string aaNodeStatusCriticalExit(const char* name);
 
-// The watchdog feeder's switch.
+// Whether this node pings the board's watchdog.
 bool aaNodeStatusWatchdogOn();
 void aaNodeStatusWatchdogSet(bool on);

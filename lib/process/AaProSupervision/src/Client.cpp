@@ -1,4 +1,4 @@
-// The calling EU puts itself under supervision and tells that it lives.
+// The calls with which an EU registers itself for supervision, pings and unregisters.
 #include "AaClock.h"
 #include "AaProPrint.h"
 #include "AaReport.h"
@@ -22,7 +22,7 @@ TAaSysComSicad service()
     return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
 }
 
-// The sender of what has no answer.
+// The sender address of messages that have no answer.
 TAaSysComSicad nobody()
 {
     return AaSysComSicadGet(0xFFFF, AaSysComGetOwnNid());
@@ -156,8 +156,8 @@ u32 AaProEuSupervisionUnregister(void)
         print.inf("%s: FAILED (euId=%d, euName=%s).", __func__, caller.id, caller.name);
         return 1;
     }
-    // The service looks whose address it came from. Its answer to a later question tells that it has, and
-    // that the address may go to another EU.
+    // The service checks which EU owns the sender's address. Wait for its answer to a later request, so that
+    // the address is not given to another EU before this check.
     asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
     ownIntervalUs = 0;
@@ -167,8 +167,9 @@ u32 AaProEuSupervisionUnregister(void)
     return 0;
 }
 
-// A stop that ends supervised EUs is no fault, unless a signal takes a critical one from a node that goes on.
-// The node's state stays readable until the process ends: other EUs may still run.
+// Unregisters this process's EUs, because their end is no fault. But if a signal ends only this application,
+// critical EUs stay registered, so that supervision treats them as hanging. The node's status stays mapped,
+// because other EUs may still read it.
 void AaProSupervisionExitEe()
 {
     std::map<TAaProEuId, u32> eus;

@@ -1,4 +1,4 @@
-// Payloads between supervised EUs and the supervision service, host order.
+// The messages between supervised EUs and the supervision service, in host order.
 #pragma once
 #include "AaProSupervision.h"
 #include <cstddef>
@@ -14,5 +14,5 @@ static_assert(offsetof(SAaProSupervisionRegReq, euName) == 16, "on the wire");
 
 struct SAaProSupervisionRegResp {
     u32 result;
-    u32 euId; // 0 when failed
+    u32 euId; // 0 on failure
 };

@@ -15,7 +15,7 @@ constexpr char lockName[] = "qox.service.aapro.supervision.nodestatus.access";
 constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
 
 struct SAaProSupervisionInfoShared {
-    u64 nodeStatus; // events that made the node not well
+    u64 nodeStatus; // number of events that made the node unhealthy
     u32 reserved8;
     u32 criticalProcessExited;
     u32 watchDogSupported;
@@ -35,7 +35,7 @@ static_assert(offsetof(SAaProSupervisionInfoShared, name) == 24 &&
 SAaSem* supervisionNodeStatusSemPtr = nullptr;
 SAaProSupervisionInfoShared* supervisionInfoShared = nullptr;
 
-// Runs change on the mapped object under the node lock; a process without it changes nothing.
+// Calls change for the shared object with the node lock held. Does nothing if the object is not mapped.
 template <class Change>
 void change(Change&& change)
 {

@@ -1,4 +1,4 @@
-// The supervision service of the daemon: one EU that takes registrations, pings and elapsed periods.
+// The supervision service of the daemon: one EU that handles registrations, pings and elapsed periods.
 #include "AaError.h"
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
@@ -41,7 +41,8 @@ TAaProEuId senderEu(const AaMessage& message)
 
 static_assert(aaSysComSupervisionCpid == AAPRO_SUPERVISION_CPID, "the doors keep out forged senders");
 
-// Silence ends in a signal to the EU's process: an EU speaks for itself only, and with its own mouth.
+// An EU may register only itself, because a silent EU's process is aborted. So the message's sender address
+// must belong to this EU, and this EU must have sent the message.
 void registration(SupervisedEus& eus, const AaMessage& message)
 {
     const auto request = message.as<SAaProSupervisionRegReq>();
@@ -54,7 +55,7 @@ void registration(SupervisedEus& eus, const AaMessage& message)
     answerRegistration(message, good, request.euId, name.c_str());
 }
 
-// Its sender may have given up the address meanwhile, but the address is no other EU's.
+// The sender may have released its address meanwhile, but the address must not belong to another EU.
 void unregistration(SupervisedEus& eus, const AaMessage& message)
 {
     const u32 euId = message.as<u32>();

@@ -12,7 +12,7 @@
 
 namespace {
 constexpr u32 missedUntilAbort = 2;
-constexpr i32 endedUnseen = 0x7F; // a wait status that tells neither an exit nor a signal
+constexpr i32 endedUnseen = 0x7F; // a wait status that means neither an exit nor a signal
 
 struct Crash {
     u32 euId;
@@ -26,8 +26,8 @@ u64 period(const SupervisedEu& eu)
     return u64(eu.intervalUs) * 1000;
 }
 
-// Anybody can send the timer's id, under any address: the clock says whether a period is over, and however
-// many messages come, each period counts once.
+// Returns true if a period is over, and only once for each period. This depends on the clock and not on the
+// timer's message, because any process can send that.
 bool endPeriod(SupervisedEu& eu)
 {
     const u64 now = aaNow() + period(eu) / 16; // a timer may round its time down
@@ -59,12 +59,12 @@ void sendAbort(u32 euId, const SupervisedEu& eu)
         return;
     }
     print.inf("%s: Sending SIGABRT to process %s.", step, name);
-    // To the thread itself: the report that the signal causes tells what it was doing.
+    // Signal the thread itself, so that the report shows what it was doing.
     if (tgkill(pid_t(eu.process), pid_t(euId), SIGABRT) == 0)
         print.inf("%s: Sending SIGABRT success.", step);
     else
         print.inf("%s: Sending SIGABRT failed, errno=%d.", step, errno);
-    kill(pid_t(eu.process), SIGCONT); // a halted process takes no signal before this one
+    kill(pid_t(eu.process), SIGCONT); // a stopped process handles no other signal before this one
 }
 
 void handleExit(u32 euId, const SupervisedEu& eu, i32 waitStatus)
@@ -102,7 +102,7 @@ bool SupervisedEus::startTimer(u32 euId, SupervisedEu& eu)
         print.err("%s: Can't allocate timer for new supervision info!", step);
         return false;
     }
-    message.release(); // the timer's now
+    message.release(); // the timer now owns it
     return true;
 }
 
@@ -162,7 +162,7 @@ void SupervisedEus::periodElapsed(u32 euId)
             print.err("%s: Process %s has ended without unregistering.", step, name);
             handleExit(euId, eu, endedUnseen);
         }
-        return remove(euId); // its number may come back
+        return remove(euId); // the kernel may use the id again
     }
     print.err("%s: Process %s failed to send keep alive signal %u times.", step, name, eu.missed);
     print.err("%s: Process %s is not sending ping messages towards AaPro. Investigation why this failure "

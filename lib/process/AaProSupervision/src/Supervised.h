@@ -8,7 +8,7 @@
 struct SupervisedEu {
     std::string name;
     u32 process;
-    u64 startTime; // of the thread: another one may get its number
+    u64 startTime; // distinguishes the thread from a later one with the same id
     u32 intervalUs;
     u32 criticality;
     bool abort;

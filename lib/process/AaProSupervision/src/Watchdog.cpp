@@ -58,7 +58,7 @@ void setParameters()
         print.err("%s: AaPEXO_watchdog_setPeriod returned the error %d", step, result);
 }
 
-// Pings once; how long that took in ms.
+// Pings the watchdog. Returns how many milliseconds this took.
 u64 ping()
 {
     static constexpr char step[] = "AaProSupervisionWatchdogFeeder";

@@ -1,5 +1,5 @@
 #pragma once
 
-// Starts the EU that pings the board's watchdog while the tag "qox.service.aapro.watchdog_enabled" holds 1 at
-// its start and the board has one.
+// Starts the EU that pings the board's watchdog. The EU ends at once if the tag
+// "qox.service.aapro.watchdog_enabled" is not 1, and later if the board turns out to have no watchdog.
 void startWatchdogFeeder();

@@ -1,5 +1,5 @@
-// The first code of every process. Until pooled memory is there, tags lie in the early table, files are read
-// by their native paths and nothing that needs another service may be called.
+// The first code of every process. Until pooled memory exists, tags are kept in the early table, files are
+// read by their native paths, and no function that needs another service may be called.
 #include "AaConfig.h"
 #include "AaConfigFiles.h"
 #include "AaConfigRadInternal.h"
@@ -35,7 +35,7 @@ static void setMode(u32 mode, const char* function)
         return;
     print.err("%s: QOX %s early configuration failed. Exiting application !!! ", function,
               mode == EAaStartupMode_Ce ? "CE" : "EE");
-    // After a stop nothing is left that prints.
+    // After a stop, the print above has no effect.
     fprintf(stderr, "%s: %s: the services start once in a process\n", program_invocation_short_name, function);
     _exit(1);
 }
@@ -61,7 +61,7 @@ static void startEarlyTags()
     AaConfigTagEarlyStartup();
 }
 
-// Everybody may put a file there, and its tags decide what runs with the rights of this process.
+// Any user can create a file of this name, and its tags decide what runs with the rights of this process.
 static void readRatFile()
 {
     struct stat file;
@@ -73,7 +73,7 @@ static void readRatFile()
         print.err("%s is not applied: it has to be a regular file of root or of the own user", ratFile);
 }
 
-// The previous mask goes to the applications, so that they keep what the daemon had.
+// Stores the daemon's previous mask for the applications, so that the daemon's own mask does not limit them.
 static void applyCeCpuMask()
 {
     if (cpuAffinityChangeDisabled)
@@ -100,7 +100,7 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
     u32 length = 0;
     if (AaConfigTagIsSet(aaTagPcfFileLocation) &&
         AaConfigTagGetString(aaTagPcfFileLocation, &pcf, &length) == EAaConfigRet_Ok)
-        aaConfigTagReadPcfFile(static_cast<const char*>(pcf)); // lies in the early table: not released
+        aaConfigTagReadPcfFile(static_cast<const char*>(pcf)); // in the early table, so it is not released
     applyCeCpuMask();
     AaSysTimeBlockSignals();
 
@@ -118,7 +118,7 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
     return 0;
 }
 
-// The daemon's shell ports are not for the applications that read the same file.
+// Applications read the daemon's early file, but must not use its shell ports.
 static void deleteShellPorts(const char* function)
 {
     for (const char* tag : {aaTagShellStreamPort, aaTagShellDgramPort})

@@ -1,4 +1,4 @@
-// The configuration service's place in the start and stop of a process.
+// Starts and stops all parts of the configuration service in a process.
 #include "AaConfigRadInternal.h"
 #include "AaConfigRadMaster.h"
 #include "AaConfigRadSlave.h"

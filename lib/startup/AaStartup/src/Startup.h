@@ -1,4 +1,4 @@
-// What the files of the start-up service share.
+// Shared by the files of the start-up service.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaReport.h"
@@ -6,7 +6,7 @@
 
 constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 
-// A report that does not end the process.
+// Makes a non-fatal report.
 void aaStartupReport(const char* description, const char* source, i32 line);
 
 // Start-up steps, each in its own file.

@@ -47,7 +47,7 @@ void AaStartupTryRegisterTbtsQoxTest(void** handle)
     print.inf("%s: Looking for libQOX_SCT.so", __func__);
     *handle = nullptr;
     for (const char* path : {"./libQOX_SCT.so", "libQOX_SCT.so", "/opt/QOX/libQOX_SCT.so"}) {
-        // Its tests may still run, and be started, after the stop has closed it.
+        // Keep the code in memory: the plug-in's tests may still run after the stop has closed it.
         *handle = dlopen(path, RTLD_LAZY | RTLD_NODELETE);
         if (*handle)
             break;

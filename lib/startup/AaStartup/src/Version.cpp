@@ -1,4 +1,4 @@
-// The library's release, and whether an application was built for it.
+// The library's release, and the check that an application was built for it.
 #include "AaConfigTag.h"
 #include "AaError.h"
 #include "AaMem.h"
@@ -29,7 +29,7 @@ void aaStartupSetVersionTag()
     const char* found = strstr(QOX_LIB_VERSION_STRING, marker);
     if (!found || strlen(found) <= strlen(marker))
         return;
-    const char* text = found + strlen(marker) + 1; // behind the quote
+    const char* text = found + strlen(marker) + 1; // after the quote
     text += strspn(text, " ");
     const std::string version(text, strcspn(text, " "));
     if (version.empty()) {

@@ -52,7 +52,7 @@ bool AppDefHandler::parseAppDefFile()
     int error = EINVAL;
     SAaFileStream* file = nullptr;
     std::error_code unknown;
-    if (!std::filesystem::is_fifo(aaNativePath(fileName_), unknown)) // it would hold the node's start here
+    if (!std::filesystem::is_fifo(aaNativePath(fileName_), unknown)) // opening a FIFO would block the start
         file = AaFileOpenErrno(fileName_.c_str(), "r", &error);
     if (!file) {
         print.err("%s: Failed to open application definition file '%s', reason %d", __func__,
@@ -62,7 +62,7 @@ bool AppDefHandler::parseAppDefFile()
     bool good = true;
     char line[lineSize];
     for (bool more = true; good && more;) {
-        more = AaFileReadLine(line, sizeof line, file); // the last line may lack its end
+        more = AaFileReadLine(line, sizeof line, file); // false for a last line without a line end
         if (line[0] == '#') {
             print.dbg("%s: Comment line found: '%s'", __func__, line);
         } else if (line[0] && line[0] != '\n' && line[0] != '\r') {
@@ -106,7 +106,7 @@ bool AppDefHandler::startApplications()
     if (entries_.empty())
         print.wrn("%s: AppDef file is empty", __func__);
     for (; !entries_.empty(); entries_.pop()) {
-        if (AaProCeShutdownInProgressGet()) { // nobody would end what starts now
+        if (AaProCeShutdownInProgressGet()) { // the stop would not end an application that starts now
             entries_ = {};
             return false;
         }

@@ -3,11 +3,11 @@
 #include <string>
 #include <vector>
 
-// Appends the pieces between the separators; empty ones count.
+// Appends the pieces of the text between the separators, including empty ones.
 void tokenize(std::vector<std::string>& pieces, const std::string& text, const std::string& separator);
 
-// An application that the node needs did not come up: reboots the board, or marks a node that shares its
-// board.
+// Called when an application was not ready in time. Reboots the board after 30 s. If the node shares its
+// board, only marks the node as unhealthy.
 void resetMcuOrSetNodeStatus(u32 featureId);
 
 void reportStartup(const char* source, i32 line, const char* format, ...) AA_PRINTF(3, 4);

@@ -1,5 +1,5 @@
-// Puts the handler tables of many clients on one dispatcher EU. Tables that come before the start wait for
-// it.
+// Serves the handler tables of many clients in one dispatcher EU. Tables that are added before the start are
+// registered at the start.
 #pragma once
 #include "AaStartupDispatcher.h"
 #include <map>
@@ -13,14 +13,14 @@ public:
     bool start(u16 cpid, u32 stackSize);
     bool addHandlers(u16 cpid, const SSysDispatcherSicHandler* handlers, u32 count);
     bool removeHandlers(u16 cpid);
-    // For a CPID that the EU owns. It takes a new CPID in its own time, hence the attempts.
+    // The EU must own the CPID. It takes over a new CPID in its own thread, so the first attempts may fail.
     bool bind(u16 cpid, const Handlers& handlers, u32 attempts, u32 periodMs);
 
 private:
     bool registerWaiting();
     bool registerHandlers(u16 cpid, const Handlers& handlers);
 
-    std::mutex lock_; // held by start, add and remove for their whole run
+    std::mutex lock_; // held during start, addHandlers and removeHandlers
     SAaSysDispatcherInstance* instance_ = nullptr;
     std::map<u16, Handlers> waiting_;
 };

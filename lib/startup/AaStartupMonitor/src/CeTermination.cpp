@@ -1,4 +1,4 @@
-// The daemon's side: the EU that keeps the monitor, and the end of all applications of the process group.
+// The daemon's side: the EU that runs the monitor, and the function that ends all applications.
 #include "AaClock.h"
 #include "AaGuards.h"
 #include "AaPro.h"
@@ -50,7 +50,8 @@ bool signalProcessGroup(u32 nid)
     return true;
 }
 
-// Those that were launched while the group got its signal get it here.
+// Waits until the launched processes have ended. Also signals processes that were being launched when the
+// group was signalled.
 bool waitForLaunched(EeMonitor::Ees& launched, u64 deadline)
 {
     for (;;) {
@@ -137,7 +138,8 @@ bool AaStartupTerminateEEsInProcessGroup(void)
         return false;
     }
     const u32 nid = AaSysComGetOwnNid();
-    EeMonitor::Ees remaining = aaStartupLaunchedProcesses(); // first: the signal makes orphans
+    // Before the signal, because a process whose parent has ended is no longer found.
+    EeMonitor::Ees remaining = aaStartupLaunchedProcesses();
     const u64 deadline = aaNow() + orderlyMs * aaMillisecond;
     const bool isSignalled = signalProcessGroup(nid);
     theMonitor().endOthers();

@@ -1,4 +1,4 @@
-// What an application tells the daemon: one event per connection to a UNIX socket.
+// The event with which an application notifies the daemon: one for each connection to a UNIX socket.
 #pragma once
 #include "AaFeaturePrint.h"
 #include <cstddef>

@@ -26,7 +26,7 @@ bool EeMonitor::handle(const EE_InfoEvent& event)
         remove(event.pid, name);
         return true;
     case EE_InfoEvent::Stop:
-        if (event.pid != getpid()) // only the daemon itself may
+        if (event.pid != getpid()) // only the daemon itself may stop the monitor
             break;
         print.inf("CE_Monitoring: %s: Stopping EE monitor", "handleData");
         return false;
@@ -38,9 +38,10 @@ bool EeMonitor::handle(const EE_InfoEvent& event)
 void EeMonitor::add(int pid, const std::string& name)
 {
     const u64 startTime = aaThreadStartTime(u32(pid));
-    if (!startTime) // it ended meanwhile
+    if (!startTime) // the application has already ended
         return;
-    // The killed could not say that they go. Not at once: the farewell of others may be on its way.
+    // Remove the entries of killed applications, which could not notify the daemon. Wait until there are
+    // many, because the event of an application that has just ended may still arrive.
     if (const Ees known = all(); known.size() >= many)
         for (const auto& [other, ee] : known)
             isTerminated(other, ee);
@@ -101,7 +102,7 @@ EeMonitor::Ees EeMonitor::all()
 bool EeMonitor::waitUntilAllTerminated(u32 timeoutMs)
 {
     using namespace std::chrono;
-    constexpr auto lookAfter = 50ms; // for those that ended without a word
+    constexpr auto lookAfter = 50ms; // looks this often for applications that ended without an event
     const auto deadline = steady_clock::now() + milliseconds(timeoutMs);
     for (;;) {
         for (const auto& [pid, ee] : all())

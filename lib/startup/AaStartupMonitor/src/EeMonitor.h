@@ -1,5 +1,5 @@
-// The applications that run, as far as they told the daemon. An entry remembers when its process started, so
-// that another process with the same number is never taken for it.
+// The running applications that have notified the daemon. An entry contains the start time of its process, to
+// distinguish it from a later process with the same id.
 #pragma once
 #include "AaBase.h"
 #include "EeEvent.h"
@@ -16,14 +16,16 @@ public:
     };
     using Ees = std::map<int, Ee>;
 
-    // Serves the socket until a stop event comes. False when the socket can't be opened.
+    // Serves the socket until a stop event arrives. Returns false if the socket cannot be opened.
     bool monitor(const char* path);
     bool handle(const EE_InfoEvent& event); // false on a stop event
 
-    void endOthers(); // those outside the daemon's process group, and from now on whoever comes
-    bool isTerminated(int pid, const Ee& ee); // then it is dropped
+    // Ends the applications outside the daemon's process group, and from now on each one that starts.
+    void endOthers();
+    bool isTerminated(int pid, const Ee& ee); // if so, also removes the entry
     Ees all();
-    static constexpr size_t many = 32; // from then on it looks for dead ones
+    static constexpr size_t many =
+        32; // with this number of entries, add() removes those of killed applications
     bool waitUntilAllTerminated(u32 timeoutMs);
 
 private:

@@ -1,4 +1,5 @@
-// The application's side: connect, write one event, close. A daemon that does not answer costs a print.
+// The application's side: connects, writes one event and closes. If the daemon cannot be reached, this is
+// only printed.
 #include "AaDescriptor.h"
 #include "AaPro.h"
 #include "AaShm.h"

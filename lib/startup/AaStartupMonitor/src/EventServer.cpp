@@ -13,7 +13,7 @@
 namespace {
 constexpr mode_t permissions = 0770;
 constexpr int backlog = 128;
-constexpr size_t maxClients = 64; // one more takes the place of the one that has been silent longest
+constexpr size_t maxClients = 64; // one more replaces the oldest
 constexpr auto patience = std::chrono::seconds(1);
 
 void printUnexpected(const EE_InfoEvent& event, size_t length)
@@ -67,7 +67,7 @@ void EventServer::accept()
     AaDescriptor fd(accept4(server_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (!fd) {
         print.wrn("%s: accept failed, errno = %d ( %s )", "receiveData", errno, strerror(errno));
-        usleep(100000); // out of descriptors: let others finish
+        usleep(100000); // no descriptor is free: other connections may end meanwhile
         return;
     }
     ucred peer{};

@@ -1,5 +1,5 @@
-// The daemon's end of the socket: one event from each connection. Clients are served side by side, so that a
-// silent one, which is given up after a second, delays nobody.
+// The daemon's end of the socket. Reads one event from each connection. All connections are read in parallel,
+// so that a silent client does not delay the others. After a second, a silent connection is closed.
 #pragma once
 #include "AaDescriptor.h"
 #include "EeEvent.h"
@@ -12,7 +12,7 @@ class EventServer {
 public:
     ~EventServer();
     bool open(const char* path);
-    // Calls handle for every event that tells the process that sent it, until handle returns false.
+    // Calls handle for each event until handle returns false. Ignores events with another process's id.
     void serve(const std::function<bool(const EE_InfoEvent&)>& handle);
 
 private:
@@ -31,5 +31,5 @@ private:
 
     AaDescriptor server_;
     const char* path_ = nullptr;
-    std::vector<Client> clients_; // in the order they came
+    std::vector<Client> clients_; // in the order of their connection
 };

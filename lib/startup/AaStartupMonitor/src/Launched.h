@@ -1,6 +1,7 @@
-// The processes of the daemon's group that it started itself, or through others. The monitor hears of an
-// application only when its start is over; these must not outlive the daemon however far they have come.
+// Finds the processes that the daemon has launched. The stop must also end applications that are still
+// starting, and these have not notified the monitor yet.
 #pragma once
 #include "EeMonitor.h"
 
+// Returns the processes of the daemon's process group that descend from the daemon.
 EeMonitor::Ees aaStartupLaunchedProcesses();

@@ -1,4 +1,4 @@
-// Reporting a checkpoint and fetching all of them, in the caller's thread.
+// Reports a checkpoint and fetches all checkpoints, in the caller's thread.
 #include "AaPEXO.h"
 #include "AaSysComAsk.h"
 #include "Service.h"
@@ -8,7 +8,7 @@ using namespace AaStartupTime;
 namespace {
 
 constexpr u32 storePatienceUs = 1'000'000;
-constexpr u32 reportPatienceUs = 1'000'000; // for each of its messages; the service runs in the background
+constexpr u32 reportPatienceUs = 1'000'000; // for each message of the answer
 
 EAaStartupTimeRet AaStartupTimeGetStoreResult(const AaMessage& response, u32 checkpointId)
 {
@@ -82,7 +82,8 @@ std::optional<std::vector<Checkpoint>> AaStartupTime::fetchCheckpoints()
         if (message.id() == AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG) {
             print.inf("%s: Received AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG from sender=0x%x", __func__,
                       message.sender());
-            // Ending at the late answer to an earlier fetch would leave this one's to spoil the next.
+            // Skip the late answer to an earlier request. Otherwise the next call would get this call's
+            // answer.
             if (!isOfTransaction(request.transactionId, message.as<u32>(), "handleCheckpointsListGetRespMsg"))
                 continue;
             if (handleCheckpointsListGetRespMsg(message, u32(checkpoints.size())))

@@ -1,4 +1,4 @@
-// The daemon's EU that keeps the checkpoints. It alone touches them, so there is no lock.
+// The daemon's EU that keeps the checkpoints. No other thread uses them, so they need no lock.
 #include "Service.h"
 #include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
@@ -65,7 +65,7 @@ EAaStartupTimeRet fetchAndStoreVYRCheckpoints(Storage& storage)
     return EAaStartupTimeRet_Ok;
 }
 
-// The answers to one request.
+// Sends the answers to one request.
 class Report {
 public:
     explicit Report(const AaMessage& request)
@@ -73,7 +73,7 @@ public:
     {
     }
 
-    // True when all of it was sent.
+    // Returns true if all records were sent.
     bool reportCheckpoints(std::span<const u8> records, u32 total)
     {
         for (u32 number = 1; !records.empty(); ++number) {
@@ -97,7 +97,7 @@ public:
         return prepareAndSendGetResponseMessage(EAaStartupTimeRet_Ok);
     }
 
-    // True when the requester was told Ok.
+    // Returns true if the response was sent and its status is Ok.
     bool prepareAndSendGetResponseMessage(EAaStartupTimeRet status) const
     {
         SAaStartupTimeGetCheckpointsResp response{transactionId_, status, u16(sent_), AaSysComGetOwnNid()};
@@ -122,7 +122,7 @@ public:
     }
 
 private:
-    // Takes off the records as many as fit.
+    // Sends as many records as fit, and removes them from records.
     bool prepareAndSendReportIndMessage(std::span<const u8>& records, size_t planned)
     {
         AaMessage message = request_.createReply(AASTARTUPTIME_CHECKPOINTS_LIST_GET_IND_MSG, u32(planned));
@@ -224,8 +224,8 @@ private:
             print.err("%s: Failed to create AASTARTUPTIME_CHECKPOINT_STORE_RESP_MSG message", __func__);
     }
 
-    // The platform's checkpoints need no room in the quota, and nothing is forgotten that was not handed
-    // over.
+    // Sends the stored checkpoints and the platform's, which do not count towards the quota. Stored
+    // checkpoints are deleted only after they were sent.
     void collect(const AaMessage& request)
     {
         Report report(request);
@@ -264,7 +264,7 @@ u32 AaStartupTimeServiceThread(void* quotaBytes)
         return 0;
     }
     ServiceManager manager(aaLoad<u64>(quotaBytes));
-    aaConfigAwait(AaConfigOwnNidSem); // the address that is published has the node's id
+    aaConfigAwait(AaConfigOwnNidSem); // the published address contains the node's id
     if (publishMessage(AASTARTUPTIME_SERVICE_AVAILABLE_IND_MSG, EAaSysMbPublMode_KeptPerPublisher))
         manager.serviceMessages();
     else

@@ -4,7 +4,7 @@
 #include "Storage.h"
 #include <atomic>
 
-// From the daemon's stop to the service's EU.
+// Sent by the daemon's stop to the service's EU.
 #define AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG 0x159B
 
 namespace AaStartupTime {
@@ -26,9 +26,9 @@ inline AaMessage inOrder(AaMessage message)
     return message;
 }
 
-u32 AaStartupTimeServiceThread(void* quotaBytes); // a u64
+u32 AaStartupTimeServiceThread(void* quotaBytes); // points to a u64
 
-// What is stored now, which stays stored. None when the report failed.
+// Returns a copy of the stored checkpoints, or nothing on failure.
 std::optional<std::vector<Checkpoint>> fetchCheckpoints();
 
 } // namespace AaStartupTime

@@ -10,7 +10,7 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-// What follows the option.
+// The words after the option, read as numbers.
 struct Parameters {
     std::span<char*> words;
     u64 operator[](size_t index) const
@@ -38,7 +38,7 @@ std::string lineOf(u32 index, const Checkpoint& checkpoint)
     return line;
 }
 
-// A count of 0 is all.
+// If maxCount is 0, there is no limit.
 Lines getCheckpoints(u64 startIndex, u64 maxCount, u64 fromMillisecond)
 {
     const auto checkpoints = download().value_or(std::vector<Checkpoint>());
@@ -84,8 +84,8 @@ bool writeLine(SAaFileStream* file, const std::string& line)
 void toFile(Parameters parameters)
 {
     const char* path = parameters.words[0];
-    const auto checkpoints =
-        download(); // first: a failure must not leave an empty list that passes for the truth
+    // Before the file is opened, so that a failure does not leave an empty list.
+    const auto checkpoints = download();
     if (!checkpoints)
         return;
     const AaCancelGuard cancel;

@@ -10,7 +10,7 @@ namespace {
 constexpr TAaProEuId noEu = TAaProEuId(-1);
 std::atomic<TAaProEuId> serviceEu = noEu;
 
-// The quota in bytes, 0 when the service is off.
+// Returns the quota in bytes, or 0 if the service is off.
 u64 AaStartupTimeCheckIfServiceEnabled()
 {
     u32 kibibytes = 0;
@@ -64,7 +64,7 @@ void AaStartupTimeCeInit(void)
             &eu, "AaStartupTimeServiceThread", AaStartupTimeServiceThread, stackSize,
             EAaProEuSchedulingPolicy_Background, priority, niceness, &quota, sizeof quota))
         return print.err("%s: Failed to start AaStartupTimeServiceThread with status: %u", __func__, status);
-    // The first checkpoints come at once, and would be dropped while the EU has no address.
+    // Wait until the EU has its address, because checkpoints are reported at once and would be lost.
     for (int tries = 5000; tries && AaSysComUserQueryEuid(AASTARTUPTIME_CPID) == 0; --tries)
         usleep(200);
     serviceEu = eu;

@@ -1,4 +1,4 @@
-// Checkpoints as they are kept and as they travel: back to back, each with its attributes.
+// Checkpoints as they are stored and sent: without gaps, each followed by its attributes.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaStartupTime.h"
@@ -18,13 +18,14 @@ struct Checkpoint : SAaStartupTimeCheckpoint {
     void printAttributes(u32 severity) const;
 };
 
-// None when there are too many attributes.
+// Returns nothing if there are too many attributes.
 std::optional<Checkpoint> makeCheckpoint(u32 id, SAaStartupTimeTimestamp timestamp, u16 nodeId,
                                          std::span<const u32> attributes);
-// Takes the first one off the bytes. None when it is not whole or has too many attributes.
+// Removes the first checkpoint from the bytes and returns it. Returns nothing if it is incomplete or has too
+// many attributes.
 std::optional<Checkpoint> takeCheckpoint(std::span<const u8>& bytes);
 
-// Nothing is evicted: when it is full, checkpoints are refused until it is cleared.
+// When the storage is full, it refuses new checkpoints until it is cleared.
 class Storage {
 public:
     explicit Storage(size_t capacity) : capacity_(capacity) {}

@@ -1,5 +1,5 @@
-// The start of the daemon: every service of the node in one fixed order, in the calling thread. A service
-// that cannot run reports itself, and the start goes on.
+// Starts the daemon: all services of the node in a fixed order, in the calling thread. If a service fails, it
+// reports this, and the start goes on.
 #include "AaConfig.h"
 #include "AaConfigRad.h"
 #include "AaCpuProfiler.h"
@@ -82,7 +82,7 @@ void startDeviceLibrary()
         print.wrn("%s: Failed to start AaPEXO on EE level, error = %d", step, error);
 }
 
-// What messages, tags, logs and timers need.
+// Starts the services that messages, tags, logs and timers need.
 void startCoreServices()
 {
     starting("AaIPC");
@@ -171,7 +171,7 @@ void startFurtherServices()
     AaStartupTimeCeInit();
 }
 
-// Once the R&D parameters of the files hold.
+// Waits until the R&D parameter files have been read. Then opens the shell and the links to other nodes.
 void openTheNode()
 {
     AaConfigRadWaitConfigurationFile();
@@ -198,7 +198,7 @@ void registerLinuxLogs()
         print.inf("%s: - SUCCESS", name);
 }
 
-// Others take "sys.qox.online" as the sign that the node's services are up: it comes last.
+// Called last, because the tag "sys.qox.online" shows other programs that the node's services are up.
 void publishOnline()
 {
     if (AaStartupRatModeEnabled())

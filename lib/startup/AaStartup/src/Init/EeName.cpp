@@ -1,4 +1,4 @@
-// The name of an application: from its tag, else from its command line.
+// Reads the name of an application from its tag, or if that is not set, from its command line.
 #include "EeName.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

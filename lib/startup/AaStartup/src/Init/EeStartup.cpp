@@ -1,5 +1,5 @@
-// The start of an application: the parts of the services that live in every process, in nearly the daemon's
-// order. Signals are recorded from the first step on, but acted upon only when the services are up.
+// Starts an application: the parts of the services that every process needs, in nearly the same order as in
+// the daemon. Signals are recorded from the first step on, but handled only when the services are up.
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
@@ -61,7 +61,7 @@ void startCoreServices(const std::string& eeName)
     starting("AaSysCom");
     AaSysComInitEarly();
     AaSysComInitEe();
-    AaSysComEuCpidsCleanup(); // exec keeps the thread, and so what the former program had registered
+    AaSysComEuCpidsCleanup(); // after exec, this thread still owns the former program's addresses
     AaConfigTagSetU32(aaTagSysComOnline, 1);
     starting("AaSysMb");
     AaSysMbInitEe();
@@ -101,7 +101,7 @@ void startFurtherServices()
     print.inf("%s: ...Services started at EE level, pid = %d", step, getpid());
 }
 
-// Without limit: an application has nobody to talk to before.
+// Waits without limit, because an application cannot exchange messages before.
 void waitForOwnNodeId()
 {
     print.inf("%s: EE level startup - wait for own node id set.", "AaStartupEeStartup");

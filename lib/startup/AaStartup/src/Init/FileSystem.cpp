@@ -27,7 +27,7 @@ constexpr size_t maxPathLength = 255;
 std::string workingDirectory()
 {
     char buffer[PATH_MAX];
-    if (!getcwd(buffer, sizeof buffer) || buffer[0] == '(') // outside the process's root
+    if (!getcwd(buffer, sizeof buffer) || buffer[0] == '(') // "(unreachable)": outside the process's root
         return "";
     return buffer;
 }

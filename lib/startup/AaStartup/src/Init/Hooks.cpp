@@ -38,7 +38,7 @@ u16 tagU16(const char* name)
     return value;
 }
 
-// Without it every scaled time is 0: no node time-out, no load supervision.
+// Without the tick rate, every scaled time is 0, and time-outs and load supervision do not work.
 void tickResolution()
 {
     defaultU32(aaTagTimeResolution, 1000000000);
@@ -135,7 +135,7 @@ void QoxCePostConfiguration(void)
 
 void QoxEePreConfiguration(void)
 {
-    tickResolution(); // some applications leave QoxEarlyConfiguration out
+    tickResolution(); // some applications do not call QoxEarlyConfiguration
     AaStartupConfigureFileSystem();
     configurationFiles();
     print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);

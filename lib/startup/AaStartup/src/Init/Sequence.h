@@ -1,4 +1,4 @@
-// What the two start sequences have in common.
+// Shared by the start of the daemon and that of an application.
 #pragma once
 #include "AaConfigTag.h"
 #include "AaSysTime.h"
@@ -9,7 +9,7 @@
 
 constexpr u32 maxRadDomains = 105;
 
-// Ends a process whose early configuration step did not run, before any service is touched.
+// Ends the process if it has not called the early configuration step for this mode.
 inline void requireMode(EAaStartupMode mode, const char* function, const char* kind)
 {
     const i32 current = AaStartupGetStartupMode();

@@ -1,6 +1,6 @@
-// How the daemon ends. SIGINT ends the applications and then the daemon at once; SIGTERM also stops the
-// node's services. One EU takes the signals and stays ready for the next while another one does the work,
-// because the daemon's own signal to its process group comes back to it.
+// Stops the daemon. SIGINT ends the applications and then the daemon at once. SIGTERM also stops the node's
+// services. One EU takes the signals while another one does this work, because the daemon also receives the
+// SIGTERM that it sends to its process group.
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaStartupMonitor.h"
@@ -35,7 +35,7 @@ void stopServices()
     AaStartupTimeCeUninit();
     AaConfigRadPrepareShutdown();
     const u32 nid = AaSysComGetOwnNid();
-    AaSysComBeforeExitCe(); // other nodes drop their transfers now, not after a time-out
+    AaSysComBeforeExitCe(); // so that other nodes end their transfers now instead of after a time-out
     stopping("AaSysLog");
     AaSysLogUninitCe();
     stopping("AaSysComKernelGw");
@@ -44,7 +44,7 @@ void stopServices()
             nid);
 }
 
-// Whoever was being started while the group got its signal gets it now.
+// Signals the group again, because a process may have been starting during the first signal.
 [[noreturn]] void end()
 {
     killpg(0, SIGTERM);
@@ -54,7 +54,7 @@ void stopServices()
 u32 stopNode(void*)
 {
     AaStartupTerminateEEsInProcessGroup();
-    if (servicesUp) // what is half started can't be stopped in order
+    if (servicesUp) // services that are still starting cannot be stopped in order
         stopServices();
     print.inf("%s: CE shutdown finished, pid = %d", step, getpid());
     stopLog(LOG_INFO, "%s: CE shutdown finished", step);

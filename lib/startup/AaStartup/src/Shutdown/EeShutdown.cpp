@@ -1,6 +1,5 @@
-// How an application ends: by a signal, which one EU waits for, or by calling AaStartupEeShutdown. Either way
-// the registered functions run first, the last registered first, while everything still works; then the
-// services stop.
+// Stops an application, after a signal or when it calls AaStartupEeShutdown. Both first call the registered
+// functions, while all services still work, and then stop the services.
 #include "EeShutdown.h"
 #include "AaConfig.h"
 #include "AaError.h"
@@ -36,11 +35,11 @@ constexpr char source[] = "AaStartup/src/shutdown/AaStartup_EE_Shutdown";
 constexpr size_t maxFunctions = 32;
 
 SignalQueue signals;
-std::atomic<int> signalTriggered{0}; // the last one, 0 for none
+std::atomic<int> signalTriggered{0}; // the last signal; 0 if there was none
 std::atomic<bool> keepRunning{false};
 
-// The functions that the application registered. Taken one by one, so each runs once, whoever stops the
-// process.
+// The functions that the application registered. Each one is removed before it is called, so it runs only
+// once, even if several threads stop the process.
 std::mutex functionsLock;
 std::atomic<bool> takesFunctions = false;
 std::vector<TAaStartupAtEeShutdownFunction>& functions = *new std::vector<TAaStartupAtEeShutdownFunction>;
@@ -68,7 +67,7 @@ TAaStartupAtEeShutdownFunction takeFunction()
 enum class Progress { Running, FunctionsCalled, ServicesStopped };
 std::atomic<Progress> progress{Progress::Running};
 std::mutex stopLock;                   // one stop at a time
-std::atomic<TAaProEuId> stoppingEu{0}; // a registered function may ask for the stop that is under way
+std::atomic<TAaProEuId> stoppingEu{0}; // because a registered function may call AaStartupEeShutdown again
 
 void callFunctions(const char* eeName, int pid)
 {
@@ -133,7 +132,7 @@ void stopServices(const char* eeName, int pid)
 
 enum class Stop { FunctionsOnly, Services, Process };
 
-// True when this call stopped the services.
+// Returns true if this call stopped the services.
 bool stopEe(Stop stop, const char* eeName, int pid)
 {
     if (stoppingEu == AaProEuCurrent())
@@ -167,7 +166,7 @@ void noteSignal(int signal)
     signals.put(signal);
 }
 
-// Signals do again what they do to any process, and so does one that came during the stop.
+// Restores the signals' default actions. A signal that arrived during the stop then takes effect.
 void releaseSignals()
 {
     SignalQueue::release(noteSignal);
@@ -175,8 +174,8 @@ void releaseSignals()
         kill(getpid(), signalTriggered);
 }
 
-// Half a second, or until the test holds or the application itself begins to stop. Returns the number of
-// sleeps.
+// Waits half a second. Ends early if test returns true, or if the application itself begins to stop. Returns
+// the number of sleeps.
 int pauseUnless(bool (*test)())
 {
     int sleeps = 0;
@@ -185,8 +184,7 @@ int pauseUnless(bool (*test)())
     return sleeps;
 }
 
-// A stop of the whole node marks itself first; the application then need not wait to know why it ends. One that
-// ends alone waits the whole 500 ms here, and as long again before its functions run: a SIGTERM takes it a second.
+// Waits up to half a second for the flag that says that the whole node stops.
 void waitForCeStop(const char* eeName)
 {
     static constexpr char step[] = "AaStartupQoxEeSigHandler";
@@ -197,8 +195,9 @@ void waitForCeStop(const char* eeName)
             sleeps, eeName);
 }
 
-// Half a second for the mark of a whole node's stop and half a second for what is under way: an application
-// that is ended alone takes a second. One that stops its services itself also ends its process.
+// Waits for a signal and then stops the application. After SIGTERM, it first waits for the node's stop flag,
+// and after any signal half a second for work that is in progress. So an application that is ended alone
+// takes a second. If the application stops its services itself meanwhile, it must also end its process.
 u32 waitForSignal(void*)
 {
     static constexpr char step[] = "AaStartupEeShutdownWaitThread";
@@ -263,7 +262,8 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
-    // A stop that answers a signal also answers its repetitions: the daemon's SIGTERM follows Ctrl-C.
+    // After a stop that a signal has caused, further signals have no effect: the daemon's SIGTERM follows
+    // Ctrl-C.
     const bool isAnswer = signalTriggered && !keepRunning;
     const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())

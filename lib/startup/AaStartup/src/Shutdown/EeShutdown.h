@@ -1,4 +1,4 @@
 #pragma once
 
 bool aaStartupEeIsStopped();
-bool aaStartupIsForked(); // a child that goes on without exec: the services are its parent's
+bool aaStartupIsForked(); // true in a forked child without exec; the services belong to its parent

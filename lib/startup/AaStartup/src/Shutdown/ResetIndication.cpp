@@ -1,4 +1,4 @@
-// Another node, or a manager on this one, announces a reset.
+// Handles the message in which another node, or a manager on this node, announces a reset.
 #include "ResetIndication.h"
 #include "AaPro.h"
 #include "AaStartupTime.h"

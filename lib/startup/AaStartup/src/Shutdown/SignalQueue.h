@@ -1,5 +1,5 @@
-// Hands SIGINT and SIGTERM from their handler to a thread. The handler only counts and posts: whatever it
-// interrupted may hold any lock.
+// Passes SIGINT and SIGTERM from their handler to a thread. The handler only counts and posts, because the
+// thread that it interrupts may hold any lock.
 #pragma once
 #include "AaAtFork.h"
 #include <atomic>
@@ -11,7 +11,7 @@ class SignalQueue {
 public:
     SignalQueue() { sem_init(&posted_, 0, 0); }
 
-    void put(int signal) // in signal context
+    void put(int signal) // for the signal handler
     {
         const int error = errno;
         ++(signal == SIGINT ? interrupts_ : terminations_);
@@ -19,7 +19,7 @@ public:
         errno = error;
     }
     void close() { sem_post(&posted_); }
-    int take() // 0 when closed
+    int take() // waits for a signal and returns it, or returns 0 if the queue was closed
     {
         while (sem_wait(&posted_)) {
         }
@@ -40,12 +40,12 @@ public:
         action.sa_flags = SA_RESTART;
         sigaction(SIGINT, &action, nullptr);
         sigaction(SIGTERM, &action, nullptr);
-        // A forked child has no thread that takes them.
+        // A forked child has no thread that takes the signals.
         static void (*const own)(int) = handler;
         [[maybe_unused]] static const int atFork = aaAtFork(nullptr, nullptr, [] { release(own); });
     }
 
-    // The signals do again what they do to any process, unless somebody has taken them over.
+    // Restores the signals' default actions, unless another handler has been installed.
     static void release(void (*handler)(int))
     {
         for (const int signal : {SIGINT, SIGTERM}) {
