@@ -1,4 +1,4 @@
-// What the gateways use of the node's SysCom sockets (SysComNet.cpp).
+// The functions of the node's SysCom sockets that the gateways use (SysComNet.cpp).
 #pragma once
 #include "AaBase.h"
 #include <span>

@@ -3,12 +3,13 @@
 
        name;program;"arguments";priority;supervision;tag
 
-   program: the whole path. The debug shell knows the application by its file name. Its output goes to the
-   Linux system log, as BTS_SW. priority: has no effect. supervision: 0 none; 1 the end of the application is
-   reported; 2 its end reboots the board, as soon as a core dump is complete or the seconds in R&D parameter
-   0x3F000B (60) are over. The daemon never restarts an application that ends. tag: the next application
-   starts when this tag is set. If that takes longer than the milliseconds in R&D parameter 0x3F0007 (three
-   minutes), no more applications are started and the board reboots.
+   - program: the whole path. The debug shell knows the application by its file name. Its output goes to the
+     Linux system log, as BTS_SW.
+   - priority: has no effect.
+   - supervision: 0 none; 1 the application's end is reported; 2 its end reboots the board, as soon as a core
+     dump is complete or the seconds in R&D parameter 0x3F000B (60) are over. No application is restarted.
+   - tag: the next application starts when this tag is set. If that takes longer than the milliseconds in R&D
+     parameter 0x3F0007 (three minutes), no more applications are started and the board reboots.
 
    The last two fields may be missing. A line that begins with "#" is a comment. */
 #ifndef AA_STARTUP_APP_DEF_H

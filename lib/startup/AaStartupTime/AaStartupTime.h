@@ -55,7 +55,7 @@ typedef struct SAaStartupTimeGetCheckpointsReq {
     u32 transactionId;
 } SAaStartupTimeGetCheckpointsReq;
 
-/* This number of checkpoints follows, without gaps. */
+/* count checkpoints follow, without gaps. */
 typedef struct SAaStartupTimeGetCheckpointsInd {
     u32 transactionId;
     u16 reserved1;

@@ -13,7 +13,7 @@ static_assert(offsetof(Heap, size) == 8 && offsetof(Heap, heads) == 28 && offset
               offsetof(Heap, pageData) == 164 && offsetof(Heap, largestBlock) == 232 &&
               offsetof(Heap, largestRequest) == 300 && offsetof(Heap, sizes) == 312 && sizeof(Heap) == 432);
 
-// The state word lies at the same place in pages and blocks. The first byte tells whether a two-unit block is
+// The state word lies at the same place in pages and blocks. The first byte shows whether a two-unit block is
 // a free chunk (0xFB), a caller's block (0xDB) or a sub-page (its class).
 struct PageState {
     u8 cls;   // the page's list; 0: free, or one whole block

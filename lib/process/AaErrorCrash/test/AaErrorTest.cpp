@@ -213,7 +213,7 @@ static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32)
 extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument)
 {
     std::string how = static_cast<const char*>(argument);
-    static volatile uintptr_t nowhere = 0x1000; // not every machine tells more than the page
+    static volatile uintptr_t nowhere = 0x1000; // a page's start, because some machines report only the page
     static volatile int zero = 0;
     if (how == "address")
         *reinterpret_cast<volatile int*>(nowhere) = 1;
@@ -307,14 +307,14 @@ TEST_F(ErrorTest, StuckCrashReportIsCutShort)
 
 static pthread_mutex_t* sharedMutexes; // the interrupted one, and one for the report
 
-// A signal may find a thread so: it has the mutex, which is not on its list yet.
+// A signal may interrupt a thread in this state: it has locked the mutex, but not yet put it on its list.
 static void takeHalf(pthread_mutex_t* mutex)
 {
     robust_list_head* own = nullptr;
     size_t size;
     syscall(SYS_get_robust_list, 0, &own, &size);
     aaSharedMutexLock(mutex);
-    own->list_op_pending = own->list.next; // whose lowest bit tells the kind of mutex
+    own->list_op_pending = own->list.next; // the lowest bit shows the kind of the mutex
     own->list.next = reinterpret_cast<robust_list*>(uintptr_t(own->list.next) & ~uintptr_t(1))->next;
 }
 

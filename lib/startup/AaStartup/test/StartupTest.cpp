@@ -78,7 +78,7 @@ TEST(AaStartup, HooksFillOnlyWhatIsUnset)
     AaConfigTagGetU16("qox.service.aasyscom.ownnid", &nid);
     EXPECT_EQ(3u, priority);
     EXPECT_EQ(1472u, packet);
-    EXPECT_EQ(0x1011, nid); // the daemon's own one wins
+    EXPECT_EQ(0x1011, nid); // the value for the daemon has priority
     const std::string ram = stringTag("sys.fs.temp.path");
     EXPECT_TRUE(ram.ends_with("/ce1//ram/")) << ram;
     EXPECT_EQ(0, access(ram.c_str(), W_OK));

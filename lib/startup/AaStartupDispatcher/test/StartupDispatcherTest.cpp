@@ -15,7 +15,7 @@ constexpr SAaStartupDispatcherHandlers table{rows, 1}, other{otherRows, 1};
 
 class StartupDispatcherTest : public SysComTest {
 protected:
-    // The id of the reply, 0 when none comes.
+    // Returns the id of the reply, or 0 if there is none.
     u16 ask(u16 cpid, u16 id = question)
     {
         AaSysComMsgSendC32(id, nullptr, 0, aaSysComAddress(cpid, testNid), self_);
@@ -41,7 +41,7 @@ TEST_F(StartupDispatcherTest, ClientsComeAndGoBeforeAndAfterTheStart)
     EXPECT_FALSE(AaStartupStartMessageDispatcherThread(ownCpid, 16384));
     EXPECT_TRUE(AaStartup_BindMsgHandlersToCpid(ownCpid, &other));
     EXPECT_EQ(1, AaStartup_AddDispatcherClient(late, &table));
-    EXPECT_EQ(0, AaStartup_AddDispatcherClient(ownCpid, &table)); // it has an owner
+    EXPECT_EQ(0, AaStartup_AddDispatcherClient(ownCpid, &table)); // already in use
 
     EXPECT_EQ(0x3001, ask(early));
     EXPECT_EQ(0x3001, ask(late));

@@ -69,7 +69,7 @@ TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
     EXPECT_EQ(1u, monitor.all().size());
     char byte;
     for (const int fd : silent) {
-        EXPECT_EQ(0, read(fd, &byte, 1)); // given up
+        EXPECT_EQ(0, read(fd, &byte, 1)); // the server has closed the connection
         close(fd);
     }
 }
@@ -83,7 +83,7 @@ TEST_F(AaStartupMonitor, TheKilledAreForgotten)
             for (;;)
                 pause();
         }
-        ASSERT_GT(victim, 0); // kill() would take -1 for everybody
+        ASSERT_GT(victim, 0); // kill(-1) would signal all processes
         EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
         kill(victim, SIGKILL);
         waitpid(victim, nullptr, 0);
