@@ -10,13 +10,13 @@ constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 void aaStartupReport(const char* description, const char* source, i32 line);
 
 // Start-up steps, each in its own file.
-void aaStartupSetProcessGid();     // Init/ProcessGroup.cpp
-void aaStartupShellEeInit();       // Init/Shell.cpp
-void aaStartupInitRadDomains();    // Init/RadDomains.cpp
-void aaStartupSetVersionTag();     // Version.cpp
-void aaStartupHandleSignalsInCe(); // Shutdown/CeShutdown.cpp
-void aaStartupHandleSignalsInEe(); // Shutdown/EeShutdown.cpp
+void AaStartupSetProcessGid();          // Init/ProcessGroup.cpp
+void AaStartupShellEeInit();            // Init/Shell.cpp
+void aaStartupInitRadDomains();         // Init/RadDomains.cpp
+void AaStartupCeStartupSetQoxVersion(); // Version.cpp
+void aaStartupHandleSignalsInCe();      // Shutdown/CeShutdown.cpp
+void aaStartupHandleSignalsInEe();      // Shutdown/EeShutdown.cpp
 void aaStartupCeIsUp();
-void aaStartupEnableEeCleanup();
-void aaStartupWatchExit();   // Shutdown/ExitHook.cpp
-void aaStartupClosePlugin(); // Utilities.cpp
+void AaStartupEnableEeCleanup();
+void AaStartupInitAtEeExit(); // Shutdown/ExitHook.cpp
+void aaStartupClosePlugin();  // Utilities.cpp

@@ -23,9 +23,8 @@ void aaStartupReport(const char* description, const char* source, i32 line)
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeStartup, nullptr, 0, description, source, line);
 }
 
-void aaStartupSetVersionTag()
+void AaStartupCeStartupSetQoxVersion()
 {
-    static constexpr char step[] = "AaStartupCeStartupSetQoxVersion";
     const char* found = strstr(QOX_LIB_VERSION_STRING, marker);
     if (!found || strlen(found) <= strlen(marker))
         return;
@@ -33,12 +32,12 @@ void aaStartupSetVersionTag()
     text += strspn(text, " ");
     const std::string version(text, strcspn(text, " "));
     if (version.empty()) {
-        print.wrn("%s: QOX version string token not found in '%s'", step, QOX_LIB_VERSION_STRING);
+        print.wrn("%s: QOX version string token not found in '%s'", __func__, QOX_LIB_VERSION_STRING);
         return;
     }
-    print.inf("%s: Version string = %s", step, version.c_str());
+    print.inf("%s: Version string = %s", __func__, version.c_str());
     if (AaConfigTagPublicSetString(versionTag, version.c_str(), u32(version.size() + 1)))
-        print.wrn("%s: Failed to set version config %s", step, versionTag);
+        print.wrn("%s: Failed to set version config %s", __func__, versionTag);
 }
 
 void AaStartupVerifyAppVersionString(const char* appVersionString, const char* appName)

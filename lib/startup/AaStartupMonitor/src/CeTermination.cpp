@@ -6,7 +6,7 @@
 #include "AaStartupMode.h"
 #include "AaStartupMonitor.h"
 #include "AaSysCom.h"
-#include "EeMonitor.h"
+#include "EEMonitor.h"
 #include "Launched.h"
 #include <csignal>
 #include <cstring>
@@ -20,9 +20,9 @@ constexpr u32 orderlyMs = 3000;
 std::atomic<TAaProEuId> monitorEu{AAPRO_EU_NONE};
 
 // Never destroyed: threads use it while the process ends.
-EeMonitor& theMonitor()
+EEMonitor& theMonitor()
 {
-    static EeMonitor* const monitor = new EeMonitor;
+    static EEMonitor* const monitor = new EEMonitor;
     return *monitor;
 }
 
@@ -52,7 +52,7 @@ bool signalProcessGroup(u32 nid)
 
 // Waits until the launched processes have ended. Also signals processes that were being launched when the
 // group was signalled.
-bool waitForLaunched(EeMonitor::Ees& launched, u64 deadline)
+bool waitForLaunched(EEMonitor::Ees& launched, u64 deadline)
 {
     for (;;) {
         for (const auto& [pid, ee] : aaStartupLaunchedProcesses())
@@ -67,11 +67,11 @@ bool waitForLaunched(EeMonitor::Ees& launched, u64 deadline)
     }
 }
 
-void killRemaining(const EeMonitor::Ees& remaining, u32 nid)
+void killRemaining(const EEMonitor::Ees& remaining, u32 nid)
 {
     static constexpr char step[] = "killRemainingEEs";
     for (const auto& [pid, ee] : remaining) {
-        if (theMonitor().isTerminated(pid, ee))
+        if (theMonitor().isEETerminated(pid, ee))
             continue;
         if (kill(pid, SIGKILL))
             print.wrn("CE_Shutdown: %s: Killing process '%s' ( pid = %d, pgid = %d, node = 0x%04X ) failed, "
@@ -84,7 +84,7 @@ void killRemaining(const EeMonitor::Ees& remaining, u32 nid)
     }
 }
 
-void waitUntilKilled(const EeMonitor::Ees& remaining)
+void waitUntilKilled(const EEMonitor::Ees& remaining)
 {
     static constexpr char step[] = "waitTillAllEEsAreKilledInCe";
     bool alive = true;
@@ -94,7 +94,7 @@ void waitUntilKilled(const EeMonitor::Ees& remaining)
         usleep(10000);
         alive = false;
         for (const auto& [pid, ee] : remaining)
-            if (!theMonitor().isTerminated(pid, ee)) {
+            if (!theMonitor().isEETerminated(pid, ee)) {
                 alive = true;
                 print.inf("CE_Shutdown: %s: %s ( pid = %d ) is still alive after killing", step,
                           ee.name.c_str(), pid);
@@ -139,19 +139,19 @@ bool AaStartupTerminateEEsInProcessGroup(void)
     }
     const u32 nid = AaSysComGetOwnNid();
     // Before the signal, because a process whose parent has ended is no longer found.
-    EeMonitor::Ees remaining = aaStartupLaunchedProcesses();
+    EEMonitor::Ees remaining = aaStartupLaunchedProcesses();
     const u64 deadline = aaNow() + orderlyMs * aaMillisecond;
     const bool isSignalled = signalProcessGroup(nid);
     theMonitor().endOthers();
-    if (isSignalled && theMonitor().waitUntilAllTerminated(orderlyMs) &&
+    if (isSignalled && theMonitor().waitTillAllEEsAreTerminated(orderlyMs) &&
         waitForLaunched(remaining, deadline)) {
         print.inf("CE_Shutdown: %s: All EEs using QOX are killed for pgid = %d", step, getpgrp());
         return true;
     }
     remaining.merge(aaStartupLaunchedProcesses());
     std::erase_if(remaining,
-                  [](const auto& entry) { return theMonitor().isTerminated(entry.first, entry.second); });
-    remaining.merge(theMonitor().all());
+                  [](const auto& entry) { return theMonitor().isEETerminated(entry.first, entry.second); });
+    remaining.merge(theMonitor().getAllEEs());
     for (const auto& [pid, ee] : remaining)
         print.inf("CE_Shutdown: %s: %s ( pid = %d ) is still alive after process group termination", step,
                   ee.name.c_str(), pid);

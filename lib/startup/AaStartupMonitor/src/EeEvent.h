@@ -5,9 +5,9 @@
 
 constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 
+enum class EE_MonitorEventType : u32 { Remove = 0, Add = 1, Stop = 2 };
 struct EE_InfoEvent {
-    enum Type : u32 { Remove = 0, Add = 1, Stop = 2 };
-    u32 type;
+    EE_MonitorEventType type;
     i32 pid;
     char eeName[16]; // may fill the field without a terminator
 };

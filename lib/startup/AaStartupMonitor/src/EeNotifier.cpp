@@ -54,7 +54,7 @@ AaDescriptor connectToDaemon(const char* path)
     return {};
 }
 
-bool notify(EE_InfoEvent::Type type)
+bool notify(EE_MonitorEventType type)
 {
     EE_InfoEvent event{type, getpid(), {}};
     AaProEeGetNameCurrent(event.eeName, AAPRO_EE_NAME_LENGTH);
@@ -69,7 +69,7 @@ bool notify(EE_InfoEvent::Type type)
         print.wrn("%s: data write failed, errno = %d ( %s )", "writeData", errno, strerror(errno));
     const bool sent = written == sizeof event;
     if (sent)
-        print.dbg("CE_Monitoring: %s: Event type = %u, pid = %d, name = %s", "notify", type, event.pid,
+        print.dbg("CE_Monitoring: %s: Event type = %u, pid = %d, name = %s", "notify", u32(type), event.pid,
                   event.eeName);
     else
         print.wrn("CE_Monitoring: %s: Failed to send data about EE ( pid = %d, name = %s ) to CE", "notify",
@@ -98,13 +98,13 @@ void AaStartupNotifyEeStart(void)
 {
     if (!enabled)
         print.inf("CE_Monitoring: %s: Notification is disabled", __func__);
-    else if (!notify(EE_InfoEvent::Add))
+    else if (!notify(EE_MonitorEventType::Add))
         print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
 }
 
 void AaStartupNotifyEeExit(void)
 {
-    if (enabled && !notify(EE_InfoEvent::Remove))
+    if (enabled && !notify(EE_MonitorEventType::Remove))
         print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
 }
 
@@ -115,5 +115,5 @@ void AaStartupDisableEENotification(void)
 
 bool aaStartupNotifyStop()
 {
-    return notify(EE_InfoEvent::Stop);
+    return notify(EE_MonitorEventType::Stop);
 }

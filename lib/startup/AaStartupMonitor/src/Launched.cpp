@@ -23,9 +23,9 @@ bool descendsFromUs(pid_t pid)
 }
 } // namespace
 
-EeMonitor::Ees aaStartupLaunchedProcesses()
+EEMonitor::Ees aaStartupLaunchedProcesses()
 {
-    EeMonitor::Ees found;
+    EEMonitor::Ees found;
     const std::unique_ptr<DIR, int (*)(DIR*)> processes(opendir("/proc"), closedir);
     while (const dirent* entry = processes ? readdir(processes.get()) : nullptr) {
         const pid_t pid = atoi(entry->d_name);
@@ -34,7 +34,7 @@ EeMonitor::Ees aaStartupLaunchedProcesses()
         char name[sizeof EE_InfoEvent::eeName];
         aaReadThreadName(u32(pid), name, sizeof name);
         if (const u64 startTime = aaThreadStartTime(u32(pid)))
-            found.emplace(pid, EeMonitor::Ee{name, startTime});
+            found.emplace(pid, EEMonitor::Ee{name, startTime});
     }
     return found;
 }

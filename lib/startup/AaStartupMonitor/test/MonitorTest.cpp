@@ -1,4 +1,4 @@
-#include "EeMonitor.h"
+#include "EEMonitor.h"
 #include "TestProcess.h"
 #include <chrono>
 #include <cstring>
@@ -18,7 +18,7 @@ protected:
     }
     void TearDown() override
     {
-        send({EE_InfoEvent::Stop, getpid(), {}});
+        send({EE_MonitorEventType::Stop, getpid(), {}});
         serving.join();
         EXPECT_NE(0, access(path.c_str(), F_OK));
     }
@@ -37,36 +37,36 @@ protected:
         EXPECT_EQ(ssize_t(length), write(fd, &event, length));
         close(fd);
     }
-    bool knowsUs() { return monitor.all().contains(getpid()); }
+    bool knowsUs() { return monitor.getAllEEs().contains(getpid()); }
 
     TestNodeName node;
     const std::string path = node.folder() + "/socket";
-    EeMonitor monitor;
+    EEMonitor monitor;
     std::thread serving{[this] { EXPECT_TRUE(monitor.monitor(path.c_str())); }};
 };
 } // namespace
 
-TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
+TEST_F(AaStartupMonitor, SilentAndWrongClientsDelayNoOthers)
 {
     int silent[70];
     for (int& fd : silent)
         fd = connect();
     EXPECT_EQ(3, write(silent[0], "abc", 3));
-    send({EE_InfoEvent::Add, 1, "not me"});
-    send({EE_InfoEvent::Add, getpid(), "short"}, sizeof(EE_InfoEvent) - 1);
-    send({7, getpid(), "unknown"});
+    send({EE_MonitorEventType::Add, 1, "not me"});
+    send({EE_MonitorEventType::Add, getpid(), "short"}, sizeof(EE_InfoEvent) - 1);
+    send({EE_MonitorEventType(7), getpid(), "unknown"});
     const pid_t stranger = fork(); // only the daemon itself may end the monitor
     if (stranger == 0) {
-        send({EE_InfoEvent::Stop, getpid(), {}});
+        send({EE_MonitorEventType::Stop, getpid(), {}});
         _exit(0);
     }
     waitpid(stranger, nullptr, 0);
 
     const auto start = std::chrono::steady_clock::now();
-    send({EE_InfoEvent::Add, getpid(), "me"});
+    send({EE_MonitorEventType::Add, getpid(), "me"});
     EXPECT_TRUE(waitFor([this] { return knowsUs(); }));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
-    EXPECT_EQ(1u, monitor.all().size());
+    EXPECT_EQ(1u, monitor.getAllEEs().size());
     char byte;
     for (const int fd : silent) {
         EXPECT_EQ(0, read(fd, &byte, 1)); // the server has closed the connection
@@ -74,36 +74,36 @@ TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
     }
 }
 
-TEST_F(AaStartupMonitor, TheKilledAreForgotten)
+TEST_F(AaStartupMonitor, KilledApplicationsAreRemoved)
 {
-    for (size_t i = 0; i <= EeMonitor::many; ++i) {
+    for (size_t i = 0; i <= EEMonitor::many; ++i) {
         const pid_t victim = fork();
         if (victim == 0) {
-            send({EE_InfoEvent::Add, getpid(), "victim"});
+            send({EE_MonitorEventType::Add, getpid(), "victim"});
             for (;;)
                 pause();
         }
         ASSERT_GT(victim, 0); // kill(-1) would signal all processes
-        EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
+        EXPECT_TRUE(waitFor([&] { return monitor.getAllEEs().contains(victim); }));
         kill(victim, SIGKILL);
         waitpid(victim, nullptr, 0);
     }
-    EXPECT_EQ(1u, monitor.all().size());
+    EXPECT_EQ(1u, monitor.getAllEEs().size());
 }
 
-TEST_F(AaStartupMonitor, ABorrowedNumberIsNobodyWeKnow)
+TEST_F(AaStartupMonitor, AReusedProcessIdIsAnotherApplication)
 {
-    send({EE_InfoEvent::Add, getpid(), "me"});
+    send({EE_MonitorEventType::Add, getpid(), "me"});
     ASSERT_TRUE(waitFor([this] { return knowsUs(); }));
-    EeMonitor::Ee us = monitor.all().at(getpid());
+    EEMonitor::Ee us = monitor.getAllEEs().at(getpid());
     EXPECT_EQ("me", us.name);
-    EXPECT_FALSE(monitor.isTerminated(getpid(), us));
-    EXPECT_FALSE(monitor.waitUntilAllTerminated(20));
+    EXPECT_FALSE(monitor.isEETerminated(getpid(), us));
+    EXPECT_FALSE(monitor.waitTillAllEEsAreTerminated(20));
     us.startTime -= 1;
-    EXPECT_TRUE(monitor.isTerminated(getpid(), us));
+    EXPECT_TRUE(monitor.isEETerminated(getpid(), us));
     EXPECT_TRUE(knowsUs());
 
-    std::thread leaving([this] { send({EE_InfoEvent::Remove, getpid(), "me"}); });
-    EXPECT_TRUE(monitor.waitUntilAllTerminated(5000));
+    std::thread leaving([this] { send({EE_MonitorEventType::Remove, getpid(), "me"}); });
+    EXPECT_TRUE(monitor.waitTillAllEEsAreTerminated(5000));
     leaving.join();
 }

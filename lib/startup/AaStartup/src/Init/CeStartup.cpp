@@ -45,7 +45,6 @@
 namespace {
 constexpr char step[] = "AaStartupCeServiceStart";
 constexpr char source[] = "AaStartup/src/init/AaStartup_CE_Init";
-constexpr u16 dispatcherCpid = 0x65D;
 constexpr u32 dispatcherStack = 16384;
 
 void starting(const char* service)
@@ -68,8 +67,8 @@ void startDispatcher()
     starting("QOXDaemonExeDispatcher");
     static constexpr SSysDispatcherSicHandler rows[] = {{resetIndicationId, AaStartupHandleResetIndMsg}};
     static constexpr SAaStartupDispatcherHandlers table{rows, 1};
-    if (!AaStartupStartMessageDispatcherThread(dispatcherCpid, dispatcherStack) ||
-        !AaStartup_BindMsgHandlersToCpid(dispatcherCpid, &table))
+    if (!AaStartupStartMessageDispatcherThread(AASTARTUP_DISPATCHER_CPID, dispatcherStack) ||
+        !AaStartup_BindMsgHandlersToCpid(AASTARTUP_DISPATCHER_CPID, &table))
         aaStartupReport("Failed to init dispatcher instance", source, __LINE__);
 }
 
@@ -177,7 +176,7 @@ void openTheNode()
     AaConfigRadWaitConfigurationFile();
     AaConfigTagSetU32(aaTagStartupConfigReady, 1);
     AaShellCeStartup();
-    aaStartupShellEeInit();
+    AaStartupShellEeInit();
     AaPacketCaptureInit();
     AaSysComKernelGwInitCe();
     AaFileFinalizeEeStartup();
@@ -217,7 +216,7 @@ u32 AaStartupCeStartup(void)
     AaErrorEeStartup();
     print.inf("%s: CE level startup...", __func__);
     aaStartupHandleSignalsInCe();
-    aaStartupSetProcessGid();
+    AaStartupSetProcessGid();
 
     const u64 start = AaTicks64Get();
     print.dbg("%s: QOX startup time - started time measurement for %s", step, step);
@@ -231,12 +230,12 @@ u32 AaStartupCeStartup(void)
               static_cast<long long>(duration));
     AaStartupPrintStartupTime(duration, 1);
 
-    aaStartupSetVersionTag();
+    AaStartupCeStartupSetQoxVersion();
     AaErrorCeStartup();
     registerLinuxLogs();
     if (AaConfigTagIsSet(aaTagDaemonTestPort))
         AaStartupTryRegisterTbtsQoxTest(&handle_libQOX_SCT);
-    aaStartupWatchExit();
+    AaStartupInitAtEeExit();
     if (!AaStartupCeStartEeMonitoring())
         aaStartupReport("Failed to init EE monitor instance", source, __LINE__);
     aaStartupCeIsUp();

@@ -94,7 +94,7 @@ void startFurtherServices()
     starting("AaSysInfo");
     AaSysInfoInitEe();
     initializing("AaShell");
-    aaStartupShellEeInit();
+    AaStartupShellEeInit();
     print.inf("%s: Starting AaStartupTime", step);
     AaStartupTimeEeInit();
     AaConfigTagEePublicTagWaitSync();
@@ -117,7 +117,7 @@ u32 AaStartupEeStartup(void)
     print.inf("%s: EE level startup...", __func__);
     AaErrorEeStartup();
     aaStartupHandleSignalsInEe();
-    aaStartupSetProcessGid();
+    AaStartupSetProcessGid();
 
     const u64 start = AaTicks64Get();
     print.dbg("%s(): QOX startup time - started time measurement for %s", step, step);
@@ -129,7 +129,7 @@ u32 AaStartupEeStartup(void)
     AaFileFinalizeEeStartup();
     print.inf("%s: AaFileFinalizeEeStartup() exited, pid = %d", __func__, getpid());
     IPC_LateInit(0);
-    aaStartupEnableEeCleanup();
+    AaStartupEnableEeCleanup();
     const u64 duration = AaTicks64Get() - start;
     print.dbg("%s(): QOX startup time - stopped time measurement for %s with %lld ticks", step, step,
               static_cast<long long>(duration));
@@ -141,7 +141,7 @@ u32 AaStartupEeStartup(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         AaStartupTryRegisterTbtsQoxTest(&handle_libQOX_SCT);
-    aaStartupWatchExit();
+    AaStartupInitAtEeExit();
     print.inf("%s: EE level startup  finished.", __func__);
     return 0;
 }

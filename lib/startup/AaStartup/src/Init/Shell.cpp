@@ -55,7 +55,7 @@ i32 addShellCommands()
 }
 } // namespace
 
-void aaStartupShellEeInit()
+void AaStartupShellEeInit()
 {
     AaShellEeStartup();
     if (AaConfigTagIsSet(aaTagShellStreamPort) || AaConfigTagIsSet(aaTagShellDgramPort)) {

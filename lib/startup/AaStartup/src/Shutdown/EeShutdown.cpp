@@ -238,11 +238,11 @@ void aaStartupHandleSignalsInEe()
     SignalQueue::handle(noteSignal);
 }
 
-void aaStartupEnableEeCleanup()
+void AaStartupEnableEeCleanup()
 {
     TAaProEuId eu;
     if (AaSysComEuCreateAndStart(&eu, "AaStartupEeShutdownWaitThread", waitForSignal, 1024, 31, nullptr, 0))
-        print.err("%s: cannot create thread, errno=%d", "AaStartupEnableEeCleanup", errno);
+        print.err("%s: cannot create thread, errno=%d", __func__, errno);
 }
 
 bool aaStartupEeIsStopped()

@@ -39,7 +39,7 @@ bool aaStartupIsForked()
     return pid != 0 && getpid() != pid;
 }
 
-void aaStartupWatchExit()
+void AaStartupInitAtEeExit()
 {
     pid = getpid();
     euId = AaProEuCurrent();

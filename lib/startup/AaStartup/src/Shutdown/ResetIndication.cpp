@@ -9,7 +9,6 @@
 namespace {
 constexpr char step[] = "AaStartupHandleResetIndMsg";
 constexpr u32 resetTypeShutdown = 19;
-constexpr u16 ownCpid = 0x65D;
 
 void prepareToShutDown()
 {
@@ -44,7 +43,7 @@ void* AaStartupHandleResetIndMsg(void** message)
         print.err("%s: Create message AASTARTUP_RESET_ACK_MSG failed", step);
         return nullptr;
     }
-    AaSysComMsgSetSender(answer, AaSysComSicadGet(ownCpid, AaSysComGetOwnNid()));
+    AaSysComMsgSetSender(answer, AaSysComSicadGet(AASTARTUP_DISPATCHER_CPID, AaSysComGetOwnNid()));
     AaSysComMsgSend(&answer);
     return nullptr;
 }

@@ -1,4 +1,4 @@
-#include "EeMonitor.h"
+#include "EEMonitor.h"
 #include "AaGuards.h"
 #include "EventServer.h"
 #include <chrono>
@@ -6,7 +6,7 @@
 #include <cstring>
 #include <unistd.h>
 
-bool EeMonitor::monitor(const char* path)
+bool EEMonitor::monitor(const char* path)
 {
     EventServer server;
     if (!server.open(path))
@@ -15,36 +15,36 @@ bool EeMonitor::monitor(const char* path)
     return true;
 }
 
-bool EeMonitor::handle(const EE_InfoEvent& event)
+bool EEMonitor::handle(const EE_InfoEvent& event)
 {
     const std::string name(event.eeName, strnlen(event.eeName, sizeof event.eeName));
     switch (event.type) {
-    case EE_InfoEvent::Add:
+    case EE_MonitorEventType::Add:
         add(event.pid, name);
         return true;
-    case EE_InfoEvent::Remove:
+    case EE_MonitorEventType::Remove:
         remove(event.pid, name);
         return true;
-    case EE_InfoEvent::Stop:
+    case EE_MonitorEventType::Stop:
         if (event.pid != getpid()) // only the daemon itself may stop the monitor
             break;
         print.inf("CE_Monitoring: %s: Stopping EE monitor", "handleData");
         return false;
     }
-    print.wrn("CE_Monitoring: %s: Unexpected event type = %u", "handleData", event.type);
+    print.wrn("CE_Monitoring: %s: Unexpected event type = %u", "handleData", u32(event.type));
     return true;
 }
 
-void EeMonitor::add(int pid, const std::string& name)
+void EEMonitor::add(int pid, const std::string& name)
 {
     const u64 startTime = aaThreadStartTime(u32(pid));
     if (!startTime) // the application has already ended
         return;
     // Remove the entries of killed applications, which could not notify the daemon. Wait until there are
     // many, because the event of an application that has just ended may still arrive.
-    if (const Ees known = all(); known.size() >= many)
+    if (const Ees known = getAllEEs(); known.size() >= many)
         for (const auto& [other, ee] : known)
-            isTerminated(other, ee);
+            isEETerminated(other, ee);
     std::lock_guard<std::mutex> held(lock_);
     const auto [entry, isNew] = ees_.try_emplace(pid, Ee{name, startTime});
     if (!isNew && entry->second.startTime == startTime) {
@@ -58,7 +58,7 @@ void EeMonitor::add(int pid, const std::string& name)
         kill(pid, SIGTERM);
 }
 
-void EeMonitor::remove(int pid, const std::string& name)
+void EEMonitor::remove(int pid, const std::string& name)
 {
     std::lock_guard<std::mutex> held(lock_);
     if (ees_.erase(pid))
@@ -71,7 +71,7 @@ void EeMonitor::remove(int pid, const std::string& name)
     }
 }
 
-bool EeMonitor::isTerminated(int pid, const Ee& ee)
+bool EEMonitor::isEETerminated(int pid, const Ee& ee)
 {
     if (aaThreadAlive(u32(pid), 0, ee.startTime))
         return false;
@@ -84,7 +84,7 @@ bool EeMonitor::isTerminated(int pid, const Ee& ee)
     return true;
 }
 
-void EeMonitor::endOthers()
+void EEMonitor::endOthers()
 {
     std::lock_guard<std::mutex> held(lock_);
     ending_ = true;
@@ -93,20 +93,20 @@ void EeMonitor::endOthers()
             kill(pid, SIGTERM);
 }
 
-EeMonitor::Ees EeMonitor::all()
+EEMonitor::Ees EEMonitor::getAllEEs()
 {
     std::lock_guard<std::mutex> held(lock_);
     return ees_;
 }
 
-bool EeMonitor::waitUntilAllTerminated(u32 timeoutMs)
+bool EEMonitor::waitTillAllEEsAreTerminated(u32 timeoutMs)
 {
     using namespace std::chrono;
     constexpr auto lookAfter = 50ms; // looks this often for applications that ended without an event
     const auto deadline = steady_clock::now() + milliseconds(timeoutMs);
     for (;;) {
-        for (const auto& [pid, ee] : all())
-            isTerminated(pid, ee);
+        for (const auto& [pid, ee] : getAllEEs())
+            isEETerminated(pid, ee);
         std::unique_lock<std::mutex> held(lock_);
         if (ees_.empty())
             return true;

@@ -8,13 +8,15 @@
 #include <mutex>
 #include <string>
 
-class EeMonitor {
+class EEMonitor {
 public:
     struct Ee {
         std::string name;
         u64 startTime;
     };
     using Ees = std::map<int, Ee>;
+    // From this number of entries on, each new one removes those of killed applications.
+    static constexpr size_t many = 32;
 
     // Serves the socket until a stop event arrives. Returns false if the socket cannot be opened.
     bool monitor(const char* path);
@@ -22,11 +24,10 @@ public:
 
     // Ends the applications outside the daemon's process group, and from now on each one that starts.
     void endOthers();
-    bool isTerminated(int pid, const Ee& ee); // if so, also removes the entry
-    Ees all();
-    static constexpr size_t many =
-        32; // with this number of entries, add() removes those of killed applications
-    bool waitUntilAllTerminated(u32 timeoutMs);
+    bool isEETerminated(int pid, const Ee& ee); // if so, also removes the entry
+    Ees getAllEEs();
+    // Returns false after the time-out.
+    bool waitTillAllEEsAreTerminated(u32 timeoutMs);
 
 private:
     void add(int pid, const std::string& name);
