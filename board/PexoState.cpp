@@ -95,7 +95,7 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
 }
 
 // Keeps a log from growing for years: drops its older half.
-static void forgetOldLines(const std::string& path)
+static void removeOldLines(const std::string& path)
 {
     constexpr off_t most = 1 << 20;
     struct stat info;
@@ -106,7 +106,7 @@ static void forgetOldLines(const std::string& path)
 
 int appendLine(const std::string& path, const std::string& line)
 {
-    forgetOldLines(path);
+    removeOldLines(path);
     int fd = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
     if (fd < 0)
         return -errno;

@@ -64,8 +64,8 @@ const std::string& folder()
 {
     // Never destroyed, because threads still send while the exit handlers run.
     static const std::string& path = *[] {
-        const char* told = getenv("QOX_SYSCOM_NET");
-        return new std::string(told && *told ? told : ownFolder());
+        const char* configured = getenv("QOX_SYSCOM_NET");
+        return new std::string(configured && *configured ? configured : ownFolder());
     }();
     return path;
 }
@@ -257,8 +257,8 @@ int pexo::openOutbox()
         return -error;
     }
     hasGateways = true;
-    static constinit Reach nobody[nodeIds]{};
-    publishReach(nobody); // clears the routes that a killed CE left
+    static constinit Reach none[nodeIds]{};
+    publishReach(none); // clears the routes that a killed CE left
     return outbox;
 }
 

@@ -26,7 +26,7 @@ static void defineParameters()
     AaConfigRadSetDefault(debugPrints, "Counter", 0);
 }
 
-static i32 tellRequests(i32, char**)
+static i32 showRequests(i32, char**)
 {
     AaShellPrint("%u requests\r\n", requests());
     return 0;
@@ -74,7 +74,7 @@ int main()
     AaSysLogRegisterDomainBuffer(logDomain, "COUNTER", 65536, 262144);
     AaSysLogSetLogDomain(logDomain);
     AaConfigRadRegisterDomain(radDomain, "DEMO", defineParameters);
-    AaShellAddCommand("counter", "Tells how many requests were served", tellRequests);
+    AaShellAddCommand("counter", "Shows the number of requests served", showRequests);
     AaTrblFileRegister("counter.txt", file, EAaTrblPriority_High, 0, prepareFile, storeFile, deleteFile,
                        nullptr);
 

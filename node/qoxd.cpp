@@ -75,7 +75,7 @@ const char* faultOfEarlyFile(const char* path)
                                                                                      : "not well-formed XML";
 }
 
-void tellReady()
+void createReadyFile()
 {
     constexpr char parametersInStepTag[] = "qox.service.aaconfig.rad.domain.1.synched";
     const char* path = getenv("QOX_READY_FILE");
@@ -118,7 +118,7 @@ int main(int argc, char** argv)
     letApplicationsStart(1);
     if (argc == 3)
         AaStartupFromFile(argv[2]);
-    tellReady();
+    createReadyFile();
     for (;;)
         pause(); // a signal ends the process
 }

@@ -74,7 +74,7 @@ def outside(build, count, command):
         os.close(stop_read)
         for number in (signal.SIGTERM, signal.SIGHUP) + (() if command else (signal.SIGINT,)):
             signal.signal(number, end)
-        tell_init(root, inner.pid)
+        write_init_file(root, inner.pid)
         while True:
             try:
                 code = inner.wait()
@@ -85,7 +85,7 @@ def outside(build, count, command):
         shutil.rmtree(root, ignore_errors=True)
 
 
-def tell_init(root, unshare):
+def write_init_file(root, unshare):
     """Writes the machine's id of the first sealed process to a file, which the scripts named enter read."""
     for _ in range(1000):
         try:

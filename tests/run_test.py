@@ -130,7 +130,7 @@ class Run(unittest.TestCase):
                                    ("QOX_CE_NAME=a/b qoxd early.xml", "-a/b.lock: No such file or directory"),
                                    ("exec qoxecho", "qoxecho: no node named other is running"),
                                    (">/dev/shm/QOX-AAMEM_SDM_POOL-77-other; exec qoxecho",
-                                    "qoxecho: the node named other is that of user 77")):
+                                    "qoxecho: the node named other belongs to user 77")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
                                   capture_output=True, text=True, timeout=90 * PATIENCE)
             self.assertIn(done.returncode, (1, 2), command)

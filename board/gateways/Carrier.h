@@ -67,7 +67,7 @@ private:
     void run();
     void call(u64 id, u32 events);
     void carryOut();
-    bool anybodyAwaitsAnswer();
+    bool isAnyAnswerAwaited();
     void remove(Child& child);
     void forget(Gateway& gateway);
     void decide(Child& child);

@@ -66,7 +66,7 @@ void Carrier::run()
         hasOpenAnswers_ |= count > 0;
         const u64 now = monotonicNs();
         if (hasOpenAnswers_ && now >= nextLookNs_) {
-            hasOpenAnswers_ = anybodyAwaitsAnswer();
+            hasOpenAnswers_ = isAnyAnswerAwaited();
             nextLookNs_ = now + lookMs * 1'000'000ull;
         }
         if (hasNews_ && now >= nextTablesNs_) {
@@ -108,7 +108,7 @@ void Carrier::carryOut()
     }
 }
 
-bool Carrier::anybodyAwaitsAnswer()
+bool Carrier::isAnyAnswerAwaited()
 {
     bool result = false;
     for (auto next = gateways_.begin(); next != gateways_.end();) {

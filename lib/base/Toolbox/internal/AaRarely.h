@@ -12,13 +12,13 @@ public:
     // Counts one event. Returns the number of events to report now, or 0 if it is too early.
     u32 count(u64 pause = 10 * aaSecond)
     {
-        ++untold_;
+        ++unreported_;
         const u64 now = aaNow();
         u64 due = next_;
-        return now >= due && next_.compare_exchange_strong(due, now + pause) ? untold_.exchange(0) : 0;
+        return now >= due && next_.compare_exchange_strong(due, now + pause) ? unreported_.exchange(0) : 0;
     }
 
 private:
     std::atomic<u64> next_{0};
-    std::atomic<u32> untold_{0};
+    std::atomic<u32> unreported_{0};
 };

@@ -77,21 +77,21 @@ char* readConfigFilePath(const char* object, const char* tag)
 void printConfigFilesPaths()
 {
     constexpr AaFeaturePrint rad{aaRadKey("AaConfigRad")}, tag{aaRadKey("AaConfigTag")};
-    auto tell = [](AaFeaturePrint print, const char* path, const char* set, const char* notSet) {
+    auto printPath = [](AaFeaturePrint print, const char* path, const char* set, const char* notSet) {
         if (path && path[0])
             print.inf("%s: %s: %s", "printConfigFilesPaths", set, path);
         else
             print.inf("%s: %s not set", "printConfigFilesPaths", notSet);
     };
-    auto same = [&](AaFeaturePrint print, const char* path, const char* text) {
-        tell(print, path, text, text);
+    auto printSame = [&](AaFeaturePrint print, const char* path, const char* text) {
+        printPath(print, path, text, text);
     };
-    same(rad, confFilePath, "R&D flags configuration file path");
-    same(rad, oneConfFilePath, "R&D flags one shot configuration file path");
-    same(rad, localConfFilePath, "R&D flags local configuration file path");
-    same(rad, localOneConfFilePath, "R&D flags local one shot configuration file path");
-    tell(tag, pcfFilePath, "pcf configuration file path", "pcf file path");
-    same(tag, osPcfFilePath, "pcf configuration file os path");
+    printSame(rad, confFilePath, "R&D flags configuration file path");
+    printSame(rad, oneConfFilePath, "R&D flags one shot configuration file path");
+    printSame(rad, localConfFilePath, "R&D flags local configuration file path");
+    printSame(rad, localOneConfFilePath, "R&D flags local one shot configuration file path");
+    printPath(tag, pcfFilePath, "pcf configuration file path", "pcf file path");
+    printSame(tag, osPcfFilePath, "pcf configuration file os path");
 }
 
 void createPcfRwLock()

@@ -139,11 +139,12 @@ u32 AaMemCeUninit(void)
     return EAaMemRet_Ok;
 }
 
-[[noreturn]] static void endForWantOfANode(const char* object)
+[[noreturn]] static void endWithoutNode(const char* object)
 {
     const char *program = program_invocation_short_name, *node = AaGpuHelpersSharedObjectGetCeName();
     if (const i64 user = aaShmObjUser(object); user >= 0)
-        fprintf(stderr, "%s: the node named %s is that of user %lld, and only his processes may use it\n",
+        fprintf(stderr,
+                "%s: the node named %s belongs to user %lld, and only that user's processes may use it\n",
                 program, node, static_cast<long long>(user));
     else
         fprintf(stderr, "%s: no node named %s is running (QOX_CE_NAME); start qoxd first, or use qoxrun\n",
@@ -159,7 +160,7 @@ static bool mapPool(SharedPool& pool)
         // Pooled memory is the first part of the node that a process looks for. If it is missing, no node is
         // running, and the message must go to stderr.
         if (AaStartupGetStartupMode() == EAaStartupMode_Ee && !CheckIfShmObjExist(pool.object))
-            endForWantOfANode(pool.object);
+            endWithoutNode(pool.object);
         return false;
     }
     aaDisownNodeLock(pool.heap->holder);

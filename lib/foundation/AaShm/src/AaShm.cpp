@@ -208,7 +208,7 @@ static key_t xsiKey(u32 key)
 
 // Whether another user owns the segment. Any local user may have taken the key first, and could then read and
 // change our data.
-static bool isStrangers(int id)
+static bool isOfOtherUser(int id)
 {
     shmid_ds segment{};
     return shmctl(id, IPC_STAT, &segment) != 0 || !aaIsOfNode(segment.shm_perm.cuid, segment.shm_perm.cgid);
@@ -216,10 +216,10 @@ static bool isStrangers(int id)
 
 static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags)
 {
-    if (const int former = shmget(xsiKey(key), 0, 0); former >= 0 && isStrangers(former))
+    if (const int former = shmget(xsiKey(key), 0, 0); former >= 0 && isOfOtherUser(former))
         shmctl(former, IPC_RMID, nullptr);
     int id = shmget(xsiKey(key), size, flags | xsiMode | extraFlags);
-    if (id >= 0 && isStrangers(id)) {
+    if (id >= 0 && isOfOtherUser(id)) {
         id = -1;
         errno = EPERM;
     }

@@ -64,7 +64,7 @@ void toLog(const Lines& lines)
         print.inf("%s: %s", __func__, line.c_str());
 }
 
-void tellWriteFailure(size_t expected, size_t actual)
+void printWriteFailure(size_t expected, size_t actual)
 {
     aaShellLine("Writing checkpoint data to file failed ( expected: %zu, actual: %zu, errno: %d, %s ):",
                 expected, actual, errno, strerror(errno));
@@ -76,7 +76,7 @@ bool writeLine(SAaFileStream* file, const std::string& line)
     const size_t written = AaFileWrite(text.data(), 1, text.size(), file);
     if (written == text.size())
         return true;
-    tellWriteFailure(text.size(), written);
+    printWriteFailure(text.size(), written);
     aaShellLine("%s", line.c_str());
     return false;
 }
