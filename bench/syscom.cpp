@@ -70,6 +70,6 @@ int main()
     IPC_ExitCe();
     for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
         if (entry.path().string().ends_with("-bench" + std::to_string(getpid())))
-            std::filesystem::remove(entry.path()); // these files are for a next start
+            std::filesystem::remove(entry.path()); // otherwise, a node keeps these files for its next start
     return 0;
 }

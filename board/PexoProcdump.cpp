@@ -1,5 +1,6 @@
-// Process dumps: archives of the kernel's information about each process that this one may read. Dumps
-// without a path of their own are kept in the state folder, the newest ones, and go into every snapshot.
+// Process dumps: archives of the kernel's information about each process that this one may read. Dumps for
+// which the caller names no path are kept in the state folder, and go into every snapshot. If they are larger
+// than the budget, the oldest ones are removed.
 #include "PexoProcdump.h"
 #include "PexoState.h"
 #include <algorithm>
@@ -183,7 +184,7 @@ static std::vector<fs::path> entries(const fs::path& folder)
     return found;
 }
 
-// The path's extension decides about compression.
+// Creates the archive at path. tar chooses the compression by the path's extension.
 static i32 archive(const std::string& folder, const std::string& path)
 {
     std::string words[] = {"tar", "-caf", path, "-C", folder, "."};

@@ -94,7 +94,7 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
     return 0;
 }
 
-// Keeps a log from growing for years: drops its older half.
+// Limits the size of a log: removes the older half when it is full.
 static void removeOldLines(const std::string& path)
 {
     constexpr off_t most = 1 << 20;

@@ -49,7 +49,8 @@ i32 fail(int error)
 
 constexpr char refusedFolder[] = "/nonexistent";
 
-// Makes the folder before the first message: its owner could read all of them.
+// Returns the folder of this user's sockets. Creates it, because another user who had created it could read
+// all messages.
 std::string ownFolder()
 {
     const std::string path = "/dev/shm/qox-syscom-" + std::to_string(getuid());

@@ -31,8 +31,8 @@ inline bool carriesNodeName(const std::filesystem::path& process)
     return false;
 }
 
-// Whether the process has mapped this shared object of the killed daemon, whose name has been removed. A node
-// in a container may have objects of the same names, but on another device.
+// Returns whether the process still maps the killed daemon's object, whose file has been removed. Compares
+// the device, too, because the node of a container may have objects with the same names.
 inline bool hasMapped(const std::string& process, const std::string& object)
 {
     struct stat folder = {};
@@ -47,7 +47,7 @@ inline bool hasMapped(const std::string& process, const std::string& object)
     return false;
 }
 
-// Processes map this object first and keep it. Each daemon makes it only once.
+// Each process maps this object first and keeps it. Each daemon creates it only once.
 inline constexpr char earlyFile[] = "AACONFIG_EARLY_FILE";
 
 // An application maps the shell's table at the end of its start.

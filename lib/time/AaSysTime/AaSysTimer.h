@@ -30,8 +30,8 @@ AA_API EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 lat
 AA_API EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId);
 /* Deletes a message timer and returns its message, or NULL when the timer doesn't exist. */
 AA_API void* AaSysTimermDelete(TAaSysTimerId timerId);
-/* Sets the next expiry to latency from now (0: none until the next reset); keeps the period. 2: no such
-   timer. */
+/* Sets the next expiry to latency from now (0: none until the next reset); keeps the period. Returns 2 when
+   the timer doesn't exist. */
 AA_API EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency);
 /* Returns the microseconds until the next expiry; 0xFFFFFFFF when they don't fit. */
 AA_API EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr);

@@ -73,7 +73,7 @@ u32 baseConfigureAndStart(const AaMessage& message)
     }
     print.inf("%s: using 0.0.0.0 for dvqInternalNtpIPAddress", function);
     aaCopyText(request.dvqInternalNtpIPAddress, noAddress);
-    if (!Address(textOf(request.pathIPAddress))) // after a change of the mode, it would get into the files
+    if (!Address(textOf(request.pathIPAddress))) // would be written to the files after a change of the mode
         aaCopyText(request.pathIPAddress, noAddress);
     return AaSNTPConfigureAndStartHandler(request);
 }
