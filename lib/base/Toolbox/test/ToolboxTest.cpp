@@ -66,7 +66,7 @@ AA_CHILD(mainThreadGone)
     pthread_exit(nullptr);
 }
 
-TEST(Toolbox, NobodyIsTakenForDeadWithoutProc)
+TEST(Toolbox, ThreadsAreFoundWithoutProc)
 {
     const pid_t process = getpid(), ended = fork();
     if (ended == 0)
@@ -97,7 +97,7 @@ TEST(Toolbox, ProcessLivesOnWithoutItsMainThread)
     EXPECT_TRUE(waitFor([&] { return !aaThreadAlive(u32(process.pid())); }));
 }
 
-TEST(Toolbox, APollEndsInTimeAmongSignals)
+TEST(Toolbox, PollTimesOutDespiteSignals)
 {
     int ends[2];
     ASSERT_EQ(0, pipe(ends));

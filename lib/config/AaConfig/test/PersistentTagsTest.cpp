@@ -116,7 +116,7 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
     EXPECT_EQ("", node.read("rom/pcf.xml"));
 }
 
-TEST(AaConfigPersistent, TheLastOfATagGivenTwiceDoesNotReplaceASetOne)
+TEST(AaConfigPersistent, ANewValueReplacesBothLinesOfADuplicateTag)
 {
     ConfigNode node;
     node.write("rom/pcf.xml",
@@ -148,7 +148,7 @@ TEST(AaConfigPersistent, TagsSurviveKilledWriters)
     EXPECT_EQ("0 ", persist({"k.after=1"}));
 }
 
-TEST(AaConfigPersistent, ADeadHolderOfTheLockStopsNobody)
+TEST(AaConfigPersistent, TheLockOfAKilledProcessIsFree)
 {
     ConfigNode node;
     node.startCe();

@@ -49,7 +49,7 @@ TEST(AaConfigStart, EverySetOfAReadinessTagPostsOnce)
     EXPECT_EQ("2 1 2 0 ", TestProcess("configReadiness").readLine());
 }
 
-TEST(AaConfigStart, NewFilesBelongToTheGroupAndOldOnesOnlyTheDaemonChanges)
+TEST(AaConfigStart, OnlyTheDaemonChangesTheOwnerOfExistingFiles)
 {
     ConfigNode node;
     node.startCe();

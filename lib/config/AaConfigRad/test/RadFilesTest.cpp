@@ -152,7 +152,7 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));
 }
 
-TEST(AaConfigRadFiles, AFifoInTheFilesPlaceHoldsNobody)
+TEST(AaConfigRadFiles, AFifoInPlaceOfAFileBlocksNoReader)
 {
     ConfigNode node;
     node.write("rom/swconfig_local.txt", "0x10013 = 5\n");
@@ -161,7 +161,7 @@ TEST(AaConfigRadFiles, AFifoInTheFilesPlaceHoldsNobody)
     EXPECT_EQ("5", TestProcess("radShow", {"0x10013"}).readLine());
 }
 
-TEST(AaConfigRadFiles, AKeyThatStandsTwiceGetsItsValueTwice)
+TEST(AaConfigRadFiles, ANewValueReplacesBothLinesOfADuplicateKey)
 {
     ConfigNode node;
     node.write("rom/swconfig.txt", "0x10013 = 1\n0x10013 = 2 # later\n");
@@ -170,7 +170,7 @@ TEST(AaConfigRadFiles, AKeyThatStandsTwiceGetsItsValueTwice)
     EXPECT_EQ("0x10013 = 9\n0x10013 = 9 # later\n", node.read("rom/swconfig.txt"));
 }
 
-TEST(AaConfigRadFiles, ReadinessIsToldWithoutTheFilesLock)
+TEST(AaConfigRadFiles, ReadinessIsPublishedWithoutTheFileLock)
 {
     ConfigNode node;
     node.startCe();
@@ -178,7 +178,7 @@ TEST(AaConfigRadFiles, ReadinessIsToldWithoutTheFilesLock)
     EXPECT_EQ("0x1 = 1\n0x2 = 2\n", node.read("rom/swconfig_local.txt"));
 }
 
-TEST(AaConfigRadFiles, AFolderThatAStrangerKeepsLockedHoldsNobody)
+TEST(AaConfigRadFiles, AFolderThatAnotherProcessLocksBlocksNoWriter)
 {
     ConfigNode node;
     node.startCe();

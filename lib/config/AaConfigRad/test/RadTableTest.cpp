@@ -75,7 +75,7 @@ TEST_F(AaConfigRadTable, ValuesNamesAndLimits)
     AaConfigRadFreeDomain(72);
 }
 
-TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAreOne)
+TEST_F(AaConfigRadTable, OnlyRealChangesCallTheDomainsAndThenTheKeysCallbacks)
 {
     EXPECT_EQ(0, AaConfigRadFlagRegister(0x460001, onFlag));
     EXPECT_EQ(0, AaConfigRadFlagRegister(0x460001, leaving));
@@ -100,7 +100,7 @@ TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAre
     EXPECT_EQ(11, AaConfigRadFlagRegister(0x460001, onFlag));
 }
 
-TEST_F(AaConfigRadTable, ReadOutsTellWhatWasSet)
+TEST_F(AaConfigRadTable, ReadOutsShowWhichValuesWereSet)
 {
     AaConfigRadSetValue(0x460001, 10); // set explicitly, although to its default
     AaConfigRadSetValue(0x460003, 5);
@@ -127,7 +127,7 @@ TEST_F(AaConfigRadTable, ValuesWaitForTheirDomain)
     AaConfigRadFlagUnregister(0x460001, onFlag);
 }
 
-TEST_F(AaConfigRadTable, ADomainOverTheCallersArrays)
+TEST_F(AaConfigRadTable, ADomainCanUseTheCallersArrays)
 {
     u32 values[2] = {3, 4};
     const char* names[2] = {"three", "four"};

@@ -245,7 +245,7 @@ AA_CHILD(tagsAfterFork)
     _exit(0);
 }
 
-TEST(AaConfigTag, AForkedChildUsesThemWhateverOtherThreadsDid)
+TEST(AaConfigTag, AForkedChildCanUseTags)
 {
     EXPECT_EQ(0, TestProcess("tagsAfterFork").wait());
 }

@@ -169,7 +169,7 @@ TEST(CBipoBuffer, RecoversFromADeadWriter)
     }
 }
 
-TEST(CBipoBuffer, AnEmptyRegionBeginsNowhere)
+TEST(CBipoBuffer, TheStartOfAnEmptyRegionIsIgnored)
 {
     Ring ring(400);
     for (char letter : {'a', 'b', 'c'})

@@ -165,12 +165,12 @@ AA_CHILD(short_of_threads)
     return isLimited && AaProEuCreateAndStart(&id, "eu", nothing, 16384, 31, nullptr, 0);
 }
 
-TEST(AaProEu, StartsWhenTheMachineHasAThreadAgain)
+TEST(AaProEu, StartsAsSoonAsTheMachineHasAFreeThread)
 {
     EXPECT_EQ(0, TestProcess("short_of_threads").wait());
 }
 
-TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd)
+TEST(AaProEu, ACancelledEuUnwindsRunsItsExitHandlersAndReportsItsEnd)
 {
     order = 99;
     AaProEventListenerSet(EAaProEvent_EuEnded, [](u32, const SAaProEuEvent* event) {
@@ -208,7 +208,7 @@ TEST(AaProEu, ManyAtOnceLeaveNothingBehind)
     EXPECT_TRUE(waitFor([] { return ran == 800; }));
 }
 
-TEST(AaProEu, TellsWhoAndWhatExists)
+TEST(AaProEu, NamesAndIdsOfEus)
 {
     char name[20];
     EXPECT_EQ(0u, AaProEuIsEuIdValid(0));

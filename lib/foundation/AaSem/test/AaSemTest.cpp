@@ -81,7 +81,7 @@ TEST(AaSem, WriterGoesBeforeNewReaders)
     EXPECT_EQ(nullptr, lock);
 }
 
-TEST(AaSem, WhoIsSlowToWakeIsPostedOnce)
+TEST(AaSem, ASlowWaiterIsPostedOnce)
 {
     SAaSemRwLock* lock;
     AaSemRwLockCreate(&lock);
@@ -153,7 +153,7 @@ TEST(AaSem, RecursiveMutexCountsItsOwnersLocks)
     AaSemReMutexDestroy(&mutex);
 }
 
-TEST(AaSem, AFolderIsNoSemaphore)
+TEST(AaSem, UnlinkIgnoresAFolder)
 {
     TestNodeName node;
     const std::string folder = "/dev/shm/sem.qox-test-" + std::to_string(getuid()) + "-" + node.name();
@@ -236,7 +236,7 @@ AA_CHILD(lockedInItsCore)
     return raise(SIGQUIT);
 }
 
-TEST(AaSem, NobodyWaitsForTheCoreOfAHolder)
+TEST(AaSem, ALockIsFreeWhileItsCrashedHolderWritesACore)
 {
     TestNodeName node;
     const std::string page = node.folder() + "/holder";

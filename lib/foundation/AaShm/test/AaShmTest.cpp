@@ -49,7 +49,7 @@ TEST(AaShm, UsersOfOneGroupShareObjects)
 
 // Runs work as another user. Returns false where there is none, as in a user namespace.
 template <class Work>
-static bool workAsStranger(Work work)
+static bool workAsOtherUser(Work work)
 {
     const pid_t stranger = fork();
     if (stranger == 0) {
@@ -65,7 +65,7 @@ static bool workAsStranger(Work work)
 
 // The other user's folder may be nested deeper than a process has descriptors, and may be filled again and
 // again.
-TEST(AaShm, AStrangersFolderMakesRoom)
+TEST(AaShm, AnotherUsersFolderIsMovedAway)
 {
     TestNodeName node;
     char* name = GetShmObjName("TEST_OBJECT");
@@ -76,7 +76,7 @@ TEST(AaShm, AStrangersFolderMakesRoom)
         for (int depth = 0; depth < 300 && mkdir(folder.c_str(), 0700) == 0; ++depth, folder = "x")
             (void)!chdir(folder.c_str());
     };
-    if (!workAsStranger(makeDeepFolder))
+    if (!workAsOtherUser(makeDeepFolder))
         GTEST_SKIP() << "no other user";
     rlimit limit;
     getrlimit(RLIMIT_NOFILE, &limit);
@@ -89,12 +89,12 @@ TEST(AaShm, AStrangersFolderMakesRoom)
             std::filesystem::remove_all(entry.path());
 }
 
-TEST(AaShm, SegmentsAreNoStrangers)
+TEST(AaShm, AnotherUsersSegmentIsNotUsed)
 {
     constexpr size_t size = 4096;
     const u32 key = u32(getpid());
     const auto kernelKey = key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
-    workAsStranger([&] { shmget(kernelKey, 1, IPC_CREAT | 0666); });
+    workAsOtherUser([&] { shmget(kernelKey, 1, IPC_CREAT | 0666); });
     const int id = CreateXsiShmObj(key, size, 0);
     shmid_ds segment{};
     EXPECT_EQ(0, shmctl(id, IPC_STAT, &segment));

@@ -69,7 +69,7 @@ TEST(AaXmlTest, AnyInputEndsCleanly)
     }
 }
 
-TEST(AaXmlTest, DestroyedNodeLeavesItsFamily)
+TEST(AaXmlTest, ADestroyedNodeIsUnlinked)
 {
     auto document = parse("<a><b/><c><d/></c><e/></a>");
     AaGpuXmlNode* a = *document->AaGpuXmlGetFirstChildren();

@@ -183,7 +183,7 @@ TEST_F(TimerTest, DeletingWhileItFires)
     EXPECT_EQ(0u, runningTimers());
 }
 
-TEST_F(TimerTest, AnEuTakesItsTimersAlong)
+TEST_F(TimerTest, TheTimersOfAnEndedEuAreDeleted)
 {
     TestUser user;
     TAaSysTimerId mine, its;
@@ -200,7 +200,7 @@ TEST_F(TimerTest, AnEuTakesItsTimersAlong)
     EXPECT_EQ(0u, AaSysTimerDelete(mine));
 }
 
-TEST_F(TimerTest, AMessageThatWasGivenAwayIsNotSent)
+TEST_F(TimerTest, AMessageWithANewOwnerIsNotSent)
 {
     TestUser user;
     void* message = expiryMessage(user.address());
@@ -217,7 +217,7 @@ TEST_F(TimerTest, AMessageThatWasGivenAwayIsNotSent)
     EXPECT_EQ(~0u, receive(1000).number);
 }
 
-TEST_F(TimerTest, WhoReadsNothingGetsNotEveryPeriod)
+TEST_F(TimerTest, AReceiverThatDoesNotReadMissesPeriods)
 {
     TestUser user;
     for (int i = 0; i < 500; ++i)
@@ -336,7 +336,7 @@ TEST_F(TimerTest, FourThousandAndNinetySixAtMost)
 }
 
 // Other threads may hold the locks of threads and timers during the fork.
-TEST_F(TimerTest, AForkedChildGoesOnWhateverOtherThreadsDid)
+TEST_F(TimerTest, AForkedChildFindsNoLockHeld)
 {
     for (void (*call)() : {AaSysTimeDeleteEUsMTimers, +[] { AaProEuGetSystemId(1); }}) {
         std::jthread other([call](const std::stop_token& end) {

@@ -93,7 +93,7 @@ TEST_F(FrameWheel, AClockSetBackExpiresNothingAndSilencesNoPeriod)
     EXPECT_EQ(Frames{1100}, (turnTo(1099), turnTo(1100)));
 }
 
-TEST_F(FrameWheel, WhatWasDueWhileTheProcessWasHaltedExpiresAfterIt)
+TEST_F(FrameWheel, TimersExpireAfterAPauseOfTheProcess)
 {
     turnTo(1000);
     start(1000, 1300, 0);
@@ -115,7 +115,7 @@ TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
     EXPECT_TRUE(table->add({}));
 }
 
-TEST_F(FrameWheel, WhoReadsNothingGetsNotEveryPeriod)
+TEST_F(FrameWheel, AReceiverThatDoesNotReadMissesPeriods)
 {
     start(0, 1, 1);
     constexpr u32 frames = 100000; // more messages than fit the pool
