@@ -28,8 +28,8 @@ static std::string findProgram(const std::string& name, bool searchPath)
 }
 
 // Uses vfork: fork would copy the page tables of the whole process, which takes the daemon several times as
-// long. posix_spawn cannot make a program end with its caller. The files become the child's 0 to 3; they are
-// numbered above 3, so that no dup2 overwrites a source.
+// long. posix_spawn cannot make a program end with its caller. The files become the descriptors 0 to 3
+// of the child. Their own numbers are higher, so that no dup2 overwrites a file that is still needed.
 static pid_t start(const char* program, char* const* arguments, char* const* environment,
                    const AaDescriptor (&files)[4], bool endsWithCaller)
 {

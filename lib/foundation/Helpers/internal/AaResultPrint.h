@@ -1,4 +1,4 @@
-// Prints of a component whose functions tell a failure and return it in one statement:
+// Prints of a component whose functions print a failure and return it in one statement:
 //
 //     constexpr AaResultPrint print{{aaRadKey("AaFile")}};
 //     return print.fail(-1, "%s(): Invalid path", __func__);
