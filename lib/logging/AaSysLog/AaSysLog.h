@@ -10,7 +10,7 @@
 #endif
 
 typedef enum EAaSysLogSeverityLevel {
-    EAaSysLogSeverityLevel_Dbg = 1, /* kept only while the feature's R&D parameter is not 0 */
+    EAaSysLogSeverityLevel_Dbg = 1, /* with a feature id: kept while its R&D value is not 0 */
     EAaSysLogSeverityLevel_Inf = 2,
     EAaSysLogSeverityLevel_Wrn = 3,
     EAaSysLogSeverityLevel_Err = 4,
@@ -23,7 +23,8 @@ typedef enum EAaSysLogSystemSeverity {
     EAaSysLogSystemSeverity_Err = 1
 } EAaSysLogSystemSeverity;
 
-/* Log domains: 0 is "DEFAULT", 11 belongs to the system, 12 takes the prints while a snapshot is taken. */
+/* Log domains: 0 is "DEFAULT", 11 belongs to the system, 12 (if configured) takes the prints of a snapshot's
+   time. */
 #define AASYSLOG_DOMAIN_COUNT 33
 #define AASYSLOG_DOMAIN_DEFAULT 0
 #define AASYSLOG_DOMAIN_SYSTEM 11
@@ -42,8 +43,8 @@ AA_API void AaSysLogVPrintETmo(u32 severity, u32 featureId, u32 timeout, const c
                                va_list arguments) AA_PRINTF(4, 0);
 /* For code that a print itself calls, where all other prints are dropped. Works up to five levels deep. */
 AA_API void AaSysLogPrintInternal(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
-/* Keeps the print when severity >= the low half of the feature's R&D value. priority (1 to 3) replaces the
-   one that belongs to the severity. */
+/* Keeps the print when severity >= the low half of the feature's R&D value. priority replaces the one that
+   belongs to the severity: a log that fills up refuses priority 1 first, then 2, at last 3. */
 AA_API void AaSysLogPrintL(u32 severity, u32 featureId, u32 priority, const char* format, ...)
     AA_PRINTF(4, 5);
 AA_API void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const char* format, va_list arguments)
@@ -65,8 +66,10 @@ AA_API void AaSysLogPrintHD(u32 severity, const void* address, u32 size, const c
     AA_PRINTF(4, 5);
 /* Prints text, which is no format string, and up to two hexadecimal values; count -1 prints only value2. */
 AA_API void AaSysLogPrintPmax2(u32 severity, const char* text, i32 count, u32 value1, u32 value2);
-/* Prints length bytes of text as they are. */
+/* Prints length bytes of text as they are. Drops a text that exceeds the print length (normally 512). */
 AA_API void AaSysLogPrintP0(u32 severity, const char* text, u32 length);
+/* For lines of programs without this library. The first adds the names of the feature's domain and parameter;
+   the second uses domainName instead, and prints into logDomain. */
 AA_API void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length);
 AA_API void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
                                        const char* text, u32 length);
@@ -80,13 +83,13 @@ AA_API void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format,
 AA_API u32 AaSysLogGetInputLevel(void);
 AA_API u32 AaSysLogGetLogUtilization(void); /* percent of the current domain's log; 0 if there is none yet */
 AA_API i32 AaSysLogGetLogDomainUtilization(u32 logDomain); /* -1: no such log */
-/* Stops the node's log, which goes on after two minutes at the latest, even if the caller still runs. */
+/* The node's log drops all prints until the second call, but no longer than two minutes. */
 AA_API void AaSysLogFreezeRuntimeLog(void);
 AA_API void AaSysLogUnfreezeRuntimeLog(void);
 AA_API char* AaSysLogGetLogFolder(void); /* volume path of the log folder; the caller calls free */
 
 /* Log domains. */
-/* Returns 0 registered, 1 already registered, 2 quota exceeded, 3 too small, 4 invalid or reserved id. */
+/* Returns 0 registered, 1 already registered, 2 quota exceeded, 3 too small, 4 invalid or failed. */
 AA_API u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize,
                                         u32 runtimeLogSize);
 /* Returns 0 the process now prints into the domain, 1 not registered, 2 it already did. */
@@ -96,23 +99,24 @@ AA_API const char* AaSysLogGetLogDomainName(u32 domainId);
 AA_API u32 AaSysLogGetStartupLogSize(u32 domainId);
 AA_API u32 AaSysLogGetRuntimeLogSize(u32 domainId);
 AA_API u32 AaSysLogGetRuntimeBinSize(u32 domainId);
-AA_API u32 AaSysLogGetRuntimeType(u32 domainId);
+AA_API u32 AaSysLogGetRuntimeType(u32 domainId); /* 1 plain, 2 with a compressed history */
 AA_API u32 AaSysLogIsDomainRegisteredInCe(u32 domainId);
 AA_API u32 AaSysLogIsDomainRegisteredInEe(u32 domainId);
 AA_API u32 AaSysLogGetNumberOfRegisteredDomains(void);
-AA_API i32 AaSysLogGetLogDomainLoadLevel(u32 domainId); /* 1 to 4, -1: no such log */
-AA_API u32 AaSysLogGetLogLoadLevel(void);               /* 0 if there is no log yet */
+AA_API i32 AaSysLogGetLogDomainLoadLevel(u32 domainId); /* 1 takes all prints, 2 no debug prints,
+                                                           3 only errors and VIP, 4 none; -1: no such log */
+AA_API u32 AaSysLogGetLogLoadLevel(void);               /* of the current domain; 0 if there is no log yet */
 AA_API bool AaSysLogIsPrintAllowed(u32 severity, u32 priority);
 AA_API void AaSysLogEnableEuNamePrinting(void);
 AA_API void AaSysLogDisableEuNamePrinting(void);
 AA_API u32 AaSysLogIsEuNamePrintingEnabled(void);
 
-/* The only output device of the limited print mode. */
+/* A device that gets the process's prints in the limited print mode. There is at most one. */
 typedef struct SAaSysLogDevice {
     char name[128];
-    u32 allDomains;
+    u32 allDomains; /* this and the next two have no effect here; only the logging service uses them */
     u32 countsAsRemote;
-    u32 domain;                 /* the log domain whose prints it takes when allDomains is 0 */
+    u32 domain;
     i32 (*open)(void* context); /* must be set, but is never called */
     i32 (*close)(void* context);
     i32 (*write)(void* context, u32 length,
@@ -125,20 +129,22 @@ AA_API i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device);
 AA_API i32 AaSysLogSystemUnregisterDevice(const char* name);
 AA_API bool AaSysLogSystemIsRegisteredDevice(const char* name);
 
-/* Registers a feature's SYSTEM log on the master node. Returns 0 done (or sent, if waitForResponse is 0), 2
-   invalid, 4 no answer, 5 no master node yet, otherwise the master's status. The "Unsafe" call neither waits
-   for the answer nor asks for the master node. */
+/* Registers a feature's SYSTEM log on the master node. Returns 0 done (or only sent, unless waitForResponse
+   is 1), 1 the feature already has one, 2 invalid or failed, 4 no answer, 5 no master node yet. The "Unsafe"
+   call neither waits for the answer nor checks for a master node. */
 AA_API u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
                                                u32 waitForResponse);
 AA_API u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize,
                                                      u32 logCount);
 
-/* A feature ring buffer keeps the latest prints of a feature, even those that never reach the log. An ERR
-   print calls onError, or copies the buffer into the log if onError is NULL. The calls return 0 done, 1 the
-   feature already has a buffer (when dumping: has none), 2 failed. A buffer has at least 512 bytes. */
+/* A feature ring buffer keeps the latest prints of a feature up to severityLevel, even those that never reach
+   the log. An ERR print calls onError, or moves the buffer into the log if onError is NULL. The calls return
+   0 done, 1 the feature already has a buffer (when dumping: has none), 2 failed. A buffer has at least 512
+   bytes. */
 typedef void (*TAaSysLogErrorCallback)(void);
 AA_API u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
                                       TAaSysLogErrorCallback onError);
+/* Returns 3 and registers nothing if registerIfFeatureFlagSet is 0 and the feature's R&D value is not 0. */
 AA_API u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u32 severityLevel,
                                                       u32 registerIfFeatureFlagSet,
                                                       u32 dumpFeatureBufferOnErr, const char* fileName);

@@ -6,10 +6,10 @@
 
 typedef struct SAaSysLogBuffer SAaSysLogBuffer;
 
-/* The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered. */
+/* The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered or the
+   file can't be mapped. */
 AA_API SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
-/* The size of a stored print's head in the current domain, which shows the version; 0 if there is no domain
-   yet. */
+/* The version of the form in which prints are stored, 44; 0 if there is no domain yet. */
 AA_API u32 AaSysLogGetStorageObjectSize(void);
 /* Registers a domain with the sizes that two tags hold; both must be set. Returns false if the domain is not
    registered afterwards. */

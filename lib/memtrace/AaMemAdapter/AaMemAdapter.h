@@ -89,7 +89,7 @@ AA_API void AaMemAdapter_AllocTracing_HandleMalloc(void** traceSlot, size_t size
 AA_API void* AaMemAdapter_AllocTracing_HandleFree(void* blockStart);
 
 /* Messages of the controller EU, which prints its CPID when it starts. Words are in host order. */
-#define AAMEMADAPTER_DUMP_REQ_MSG 0x08D6   /* dumps pool 0 to the log and ignores the payload; no answer */
+#define AAMEMADAPTER_DUMP_REQ_MSG 0x08D6   /* one byte or more; dumps pool 0 to the log; no answer */
 #define AAMEMADAPTER_QUERY_REQ_MSG 0x0AF5  /* the pool id */
 #define AAMEMADAPTER_QUERY_RESP_MSG 0x0B24 /* this header, count pool status records, 35 unused bytes */
 typedef struct SAaMemAdapterQueryResp {

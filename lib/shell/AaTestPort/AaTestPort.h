@@ -26,9 +26,10 @@ AA_API EAaTestPortRet AaTestPortHalt(TAaTestPortInstance instance); /* a connect
 AA_API EAaTestPortRet AaTestPortDelete(TAaTestPortInstance instance);
 AA_API EAaTestPortRet AaTestPortStop(TAaTestPortInstance instance); /* deletes, too; fails only for NULL */
 
-/* Sets the tool's own stream format for future connections. receive gets the bytes as they arrive. transmit
-   writes one message to a piece from AaTestPortParserAllocTx and returns 0; it must not free the message.
-   reset is called when another result is returned, and at the start and the end of a connection. */
+/* Sets the tool's own stream format for future connections. Has no effect, but returns Ok, while the R&D
+   parameter "AaTestPortServerEnableMorekParser" is 0. receive gets the bytes as they arrive. transmit writes
+   one message to a piece from AaTestPortParserAllocTx; it must not free the message. Both return 0. reset is
+   called when receive has failed, and at the start and the end of a connection. */
 typedef i64 (*TAaTestPortParserRx)(void* context, u32 length, const void* bytes);
 typedef i64 (*TAaTestPortParserTx)(void* context, void** message);
 typedef void (*TAaTestPortParserReset)(void* context);

@@ -13,7 +13,8 @@
 #define AACPUPROFILER_THREAD_ENDED 2
 #define AACPUPROFILER_NO_REPORT 3
 
-/* Thread id 0 means all threads. Without an output path, reports go to "/ram/cpuProfilerSnapshot/". */
+/* Thread id 0 means all threads. Without an output path, reports go to "/ram/cpuProfilerSnapshot/". The tag
+   "qox.service.aacpuprofiler.log.path" replaces both. */
 AA_API int AaCpuProfilerCollectTrace(int threadId, const char* outputPath);
 
 /* Only the start-up service calls these. */

@@ -28,8 +28,10 @@ enum EAaLogCollectorStatus {
 };
 
 typedef struct SAaLogCollectorStartReq {
-    u32 dirSize; /* bytes; for each feed 26214400, or 2.5 times the R&D parameter "AaLogCollectorFileSize" */
-    u32 type;    /* EAaLogCollectorType */
+    /* In bytes. At least 2.5 times the R&D parameter "AaLogCollectorFileSize", so normally 26214400; for
+       Both, twice as much. */
+    u32 dirSize;
+    u32 type; /* EAaLogCollectorType */
 } SAaLogCollectorStartReq;
 
 /* Writes length bytes of log lines, each ended by a NUL. Returns length, or 0 if they were not written. */

@@ -1,8 +1,8 @@
 /* Captures network packets into a file, or as a live stream to a TCP receiver. The daemon does the work once
    the tag "qox.service.aapacketcapture.service_enabled" is 1. Snapshots include the files.
 
-   A start returns at once with the capture's id. The callback then gets the statuses, in its own EU: first
-   ConnectionInProgress (live only) and StartSuccess, then one final status. */
+   A start returns at once with the capture's id. The callback, which must not be NULL, then gets the statuses
+   in its own EU: first ConnectionInProgress (live only) and StartSuccess, then one final status. */
 #ifndef AA_PACKET_CAPTURE_H
 #define AA_PACKET_CAPTURE_H
 

@@ -51,8 +51,9 @@ enum EAaTraceStatus {
 #define AATRACE_MAX_RANGES 64
 #define AATRACE_MAX_HEAVY_IDS 8
 
-/* Fields use the byte order of the message's payload format. Indications go to the target: an address, split
-   by AaSysComNmapGetBoard, -Cpu and -Task. With format 0 or 1, its task is the sender's. */
+/* Numbers have the byte order of the message's payload format. Indications go to the target, an address in
+   three parts (AaSysComNmapGetBoard, -Cpu and -Task). With payload format 0 or 1, the sender's CPID replaces
+   targetTask. */
 typedef struct SAaTraceMonCtrlReq {
     u32 mode; /* EAaTraceMode */
     u32 type; /* EMonitorType; None with mode Off ends the trace */

@@ -1,5 +1,5 @@
-// Write to the Linux system log. They keep no state and take no lock, so they work in signal handlers, inside
-// malloc and after fork, and don't change what the application set with openlog().
+// These functions write to the Linux system log. They take no lock, so they work in signal handlers, inside
+// malloc and after fork. They don't change what the application set with openlog().
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>

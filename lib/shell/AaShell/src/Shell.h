@@ -15,7 +15,7 @@ inline bool aaShellIsStarted()
 }
 
 void AaShellAddAaShellCommands();
-// Deletes messages to addresses that a command had only for a while: dead applications often had them before,
-// and others still send there. Called after each line, because a server's thread reads no messages itself.
+// Deletes the calling thread's unread messages, unless it still has an address. Called after each line: a
+// command may have got an address to which others still send messages for an ended application.
 void aaShellDropUnread();
 bool aaShellContains(const char* text, const char* pattern, bool caseInsensitive); // true without a pattern

@@ -1,5 +1,5 @@
-// Streams all lines to a syslog server, unchanged or each after an RFC 5424 header. With a traffic class,
-// each of these records is a datagram; without one, a datagram holds several, each after its length.
+// Streams all lines to a syslog server, unchanged or each with an RFC 5424 header. If a traffic class is set,
+// each line with a header has its own datagram. Otherwise a datagram holds several, each after its length.
 #pragma once
 #include "AaSysLogMsg.h"
 #include "PlainDevices.h"

@@ -20,7 +20,7 @@ public:
     EWriteResult write(const char* data, u32 length) override;
     const IpAddr& getAddress() const { return address_; }
     u32 getPort() const { return port_; }
-    bool leadsToReceiverOf(const sockaddr_in6& node) const; // true if its receiver gets these packets
+    bool leadsToReceiverOf(const sockaddr_in6& node) const; // true if these packets go to that node
 
 protected:
     DeviceUdp(Unnamed, const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);

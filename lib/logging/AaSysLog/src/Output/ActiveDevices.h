@@ -30,9 +30,9 @@ public:
     // Sends lines, each ended by a NUL, to the devices. With length 0, it only sends the packets that were
     // held back.
     static void outputDeviceWrite(const char* data, u32 length, u32 domain, const Device* except = nullptr);
-    // True if this node has sent the same packet before, so that it has come back through a ring of nodes:
-    // lines show their time in microseconds, so two packets are never equal. False for lines without such a
-    // time.
+    // True if this node has sent this packet before, and it has come back through other nodes. New packets
+    // are never equal to earlier ones, because their lines contain the time in microseconds. False for lines
+    // without such a time.
     static bool wasSent(const char* data, u32 length);
     static bool isHoldingPackets(); // true if they could be sent now
     static void flushDevicesBuffers();

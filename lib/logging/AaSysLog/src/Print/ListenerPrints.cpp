@@ -1,4 +1,4 @@
-// The print calls of the Linux log listener, and those that remain of earlier interfaces.
+// The print calls for lines of other programs, obsolete calls, and access to the shared settings of prints.
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"

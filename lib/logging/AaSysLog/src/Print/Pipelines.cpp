@@ -88,7 +88,7 @@ u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLog
 }
 
 // Writes to file, or to the Linux system log if file is NULL. QOX_SHUTDOWN_LOGFILE names a file for the
-// prints of the shutdown. If it is set, earlier prints do not go to the Linux system log either.
+// prints of the shutdown. While it is set, the Linux output mode drops its prints.
 void writeOutside(const CSyslogPrint& formatter, const char* file, u32 severity, u32 length, const char* text)
 {
     char line[defaultPrintLength];

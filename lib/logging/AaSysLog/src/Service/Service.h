@@ -15,7 +15,7 @@ struct CSyslogService {
     std::array<CSyslogDeviceFile, AASYSLOG_DOMAIN_COUNT> startupFileDevices;
     std::array<bool, AASYSLOG_DOMAIN_COUNT> isStartupLogTried{}; // by the consumer
     CSyslogDeviceLogCol logColDevice;
-    u32 ownAddress = 0; // CPID 0x601 of the local node, of the own node once its id is known
+    u32 ownAddress = 0; // CPID 0x601; the node is an alias until its id is known
     u32 euId = 0;
     u32 deviceReadyTimer = 0; // timers: 0 none
     u32 configReadyTimer = 0;

@@ -1,4 +1,4 @@
-// Routes a command line: it runs here, or the router of its last routing character forwards it.
+// Runs a command line here, or passes it to the router of its last routing character.
 #include "AaMessage.h"
 #include "AaPro.h"
 #include "CommandTable.h"
