@@ -18,7 +18,7 @@ AA_API void AaSysLogSystemPostmortemHandle(const char* folder);
 AA_API bool AaSysLogSystemAreStandbyFilesReady(void);
 AA_API u32 AaSysLogSystemStandbyHandle(const char* zipPath);
 
-/* Creates a zip with one open entry, named like the zip but with the extension suffix. NULL on failure. */
+/* Creates a zip with one open entry: its own name, with suffix instead of ".zip". NULL on failure. */
 AA_API zipFile CSyslogCompress_zipOpenSingle(const char* path, const char* suffix);
 
 /* Reads a whole file, given by its native path, into a buffer that the caller frees. NULL on failure. */
