@@ -20,7 +20,7 @@ enum OutputMode : u32 {
 
 // Where to send lines directly. It does not come from tags, so a new configuration takes it from the old one.
 struct DirectUdpDestination {
-    u32 udpAddressType = 1; // 1 IPv4: none, 2 IPv6
+    u32 udpAddressType = 1; // 1: there is none, 2: IPv6
     u8 udpAddresV6[16]{};
     u32 udpPortV6 = 0;
     u32 udpDscp = 0;
