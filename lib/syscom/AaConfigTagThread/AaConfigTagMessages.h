@@ -1,9 +1,9 @@
-/* Reading, setting and deleting the tags of another process by message to its tag thread; CPID 0x62B is the
-   one of a node's CE.
+/* Messages that read, set and delete the tags of another process. Send them to its tag thread; the tag thread
+   of a node's CE has CPID 0x62B.
 
-   A request is marked big-endian (PrepareSend_..., APF 2) or little-endian (APF 3). The answer always is
-   big-endian: PrepareRead_... brings it into host order. A request of another format or size gets no answer.
- */
+   A request is marked big-endian (PrepareSend_..., APF 2) or little-endian (APF 3). The answer is always
+   big-endian; PrepareRead_... converts it to host order. A request with another format or a wrong size gets
+   no answer. */
 #ifndef AA_CONFIG_TAG_MESSAGES_H
 #define AA_CONFIG_TAG_MESSAGES_H
 
@@ -35,7 +35,7 @@ typedef struct SAaConfigTagGetRespMsg {
     SAaConfigTagData tag;
 } SAaConfigTagGetRespMsg;
 
-/* The value may be cut to its length, but not below 2 bytes. */
+/* The message may end after the last byte of the value, but not before its second byte. */
 typedef struct SAaConfigTagSetReqMsg {
     u32 mode;
     SAaConfigTagData tag;
@@ -56,8 +56,8 @@ typedef struct SAaConfigTagDeleteRespMsg {
     SAaConfigTagDeleteReqMsg request;
 } SAaConfigTagDeleteRespMsg;
 
-/* Each takes the message. PrepareSend brings the payload from host order into big-endian order and marks it,
-   once; PrepareRead brings it into host order. */
+/* PrepareSend converts the payload from host order to big-endian and marks the message. Calling it again
+   changes nothing. PrepareRead converts the payload to host order. */
 AA_API void PrepareSend_SAaConfigTagGetReqMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagGetRespMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagSetReqMsg(void* message);

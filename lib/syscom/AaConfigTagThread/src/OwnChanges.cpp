@@ -1,7 +1,7 @@
 #include "AaClock.h"
 #include "PublicMessages.h"
 
-// A returning change that takes longer is lost: a daemon that is behind has needed 11 s.
+// A change that has not come back after this time is lost. A busy daemon has needed 11 s.
 constexpr u64 returnTime = 60 * aaSecond;
 
 OwnChanges& aaOwnTagChanges()

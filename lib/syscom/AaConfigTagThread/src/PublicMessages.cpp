@@ -1,5 +1,5 @@
-// Building and sending the messages of public tags. Their words are in host order: they do not leave the
-// node.
+// Creates and sends the messages for public tags. Their words are in host order, because they do not leave
+// the node.
 #include "AaConfigTagMessages.h"
 #include "AaConfigTagInternal.h"
 #include "AaConfigTagLock.h"
@@ -83,7 +83,7 @@ bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender)
 
 bool aaSendAllPublicSets(u32 receiver, u32 sender)
 {
-    const AaConfigTagLock lock; // no later change may leave before these
+    const AaConfigTagLock lock; // later changes must be sent after these
     return std::ranges::all_of(aaTagPublicTags(), [=](const SAaConfigTagData& tag) {
         return aaSendPublicSet(tag.name, tag.value, tag.length, tag.type, receiver, sender);
     });

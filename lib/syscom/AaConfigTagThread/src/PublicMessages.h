@@ -1,11 +1,12 @@
-// Public tags: the same value in every process of the node.
+// Public tags have the same value in every process of the node.
 //
-// Each process has a tag thread. The CE's (CPID 0x62B) is the node's master: it stores every public set and
-// delete and forwards it to all subscribed processes. A set is stored by its process at once, and counts
-// until it comes back: what others have changed was before it. A delete comes back and is done then, unless
-// the process has set the tag again meanwhile.
+// Each process has a tag thread. The CE's tag thread (CPID 0x62B) is the node's master: it stores every
+// public set and delete and forwards it to all subscribed processes, also the sender. A process stores its
+// own set at once. Until this set comes back, the process ignores changes of the tag by others, because the
+// master received them earlier. A delete takes effect in its own process when it comes back, unless the
+// process has set the tag again meanwhile.
 //
-// All state here is guarded by the tag lock, so that the messages leave in the order of the local changes.
+// The tag lock protects all state here, so that messages are sent in the order of the local changes.
 #pragma once
 #include "AaConfigTag.h"
 #include <map>
@@ -26,22 +27,22 @@ struct PublicSetNotif {
 };
 static_assert(sizeof(PublicSetNotif) == 88, "read by every process of the node");
 
-// The process's own changes that are still on their way to the master.
+// The process's own changes that have not come back from the master.
 class OwnChanges {
 public:
     void deleted(const std::string& name);
     void set(const std::string& name);
     bool isSetOnItsWay(const std::string& name) const;
     void awaitNoSets() { sets_.clear(); }
-    // An own set came back: true when nobody waited for it, and another's may stand in its place.
+    // Call this when an own set came back. True: it was not expected, so the tag may have another value now.
     bool setReturned(const std::string& name);
-    // An own delete came back: true when the tag has to go.
+    // Call this when an own delete has come back. True if the tag must be deleted now.
     bool deleteReturned(const std::string& name);
 
 private:
     struct InFlight {
         u32 count = 0;
-        u32 overtaken = 0; // of the deletes: sent before the last own set
+        u32 overtaken = 0; // deletes that were sent before the last own set
         u64 time = 0;      // of the last one
 
         void add();
@@ -53,9 +54,9 @@ OwnChanges& aaOwnTagChanges();
 // Address of the tag thread, 0 until it can receive.
 u32 aaTagThreadSicad();
 
-// False when the message could not be sent.
+// These return false if the message could not be sent.
 bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender);
 bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender);
-// All tags of this process that are public and hold a value. False when not all could be sent.
+// Sends all public tags of this process that have a value. Returns false if not all could be sent.
 bool aaSendAllPublicSets(u32 receiver, u32 sender);
 u32 aaTagMasterSicad();

@@ -14,10 +14,10 @@ namespace {
 
 struct Subscriber {
     TAaSysComSicad address;
-    u32 owner;                      // EU that subscribed; 0 on another node
-    bool hasAllTags = false;        // all tags there were
-    std::set<std::string> missed{}; // tags that it has yet to be told, because it leaves its messages unread
-    std::set<std::string> later{};  // the same, of those that changed before it was told all
+    u32 owner; // EU that subscribed; 0 on another node
+    bool hasAllTags = false;
+    std::set<std::string> missed{}; // tags still to be sent, when it reads its messages
+    std::set<std::string> later{};  // tags that changed before it had all; sent afterwards
 };
 
 std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
@@ -62,10 +62,10 @@ void removeDeadSubscribers()
     removeSubscribers([](const Subscriber& s) { return s.owner && ownerOf(s.address) != s.owner; });
 }
 
-// A halted process must not fill the pool. What it misses it gets once, as it is when it reads again.
+// True if the subscriber gets this tag later: messages that it does not read must not fill the pool.
 bool isBehind(Subscriber& subscriber, const char* tagName)
 {
-    // Until it has them all, it takes none in the place of what it has set itself.
+    // A new subscriber ignores changes of tags that it has set itself, so it gets them afterwards.
     if (!subscriber.hasAllTags) {
         subscriber.later.insert(tagName);
         return true;
@@ -73,7 +73,7 @@ bool isBehind(Subscriber& subscriber, const char* tagName)
     if (subscriber.missed.empty()) {
         if (aaSysComKeepsUp(subscriber.address))
             return false;
-        static AaRarely warnings; // who reads too slowly falls behind again and again
+        static AaRarely warnings; // a slow subscriber falls behind repeatedly
         if (warnings.count())
             print.wrn("%s: 0x%08x leaves its messages unread, tags are kept back", __func__,
                       subscriber.address);
@@ -102,7 +102,7 @@ bool sendEnd(TAaSysComSicad receiver)
     return true;
 }
 
-// As much as it reads: a node may have more tags than messages.
+// Stops when the subscriber has too many unread messages: a node may have more tags than messages.
 void sendMissed(Subscriber& subscriber)
 {
     auto& missed = subscriber.missed;
@@ -113,7 +113,7 @@ void sendMissed(Subscriber& subscriber)
         missed.swap(subscriber.later);
 }
 
-// The copies keep the first sender, to whom they go back as well.
+// Sends a copy to each subscriber, also to the sender. The copies keep their original sender.
 void forward(const char* function, void* message, const char* tagName, bool isDelete)
 {
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
@@ -140,7 +140,7 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
 
 void aaTagSubscribe(TAaSysComSicad address)
 {
-    // Through a master or an echo every change would come back as a new one.
+    // A master or an echo service would send every change back as a new one.
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
     if (cpid == AACONFIG_TAG_CPID || cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return;
@@ -148,7 +148,7 @@ void aaTagSubscribe(TAaSysComSicad address)
     if (!owner && isOnThisNode(address))
         return; // it has ended meanwhile
     Subscriber& subscriber = addSubscriber(address, owner);
-    if (subscriber.hasAllTags) { // who is told twice would lose what it has set in between
+    if (subscriber.hasAllTags) { // old values could replace what it has set since
         sendEnd(address);
         return;
     }

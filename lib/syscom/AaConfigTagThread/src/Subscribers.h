@@ -1,14 +1,14 @@
-// The processes that the node's master tells about public tags. Touched by its tag thread alone.
+// The processes to which the node's master sends public tags. Only its tag thread uses these functions.
 #pragma once
 #include "AaBase.h"
 
-// Sends the subscriber all public tags, unless it knows them, and then the message that it has them all.
+// Sends all public tags to the subscriber, unless it has them, and then a message that these were all.
 void aaTagSubscribe(u32 address);
 void aaTagUnsubscribe(u32 address);
 
-// Pass a notification on, also back to its sender.
+// Forward a notification to all subscribers, also to its sender.
 void aaTagForwardSet(void* message, const char* tagName);
 void aaTagForwardDelete(void* message, const char* tagName);
 
-// Tells who reads again what it has missed. Gives the microseconds until it has to be called again.
+// Sends missed tags to subscribers that read again. Returns the microseconds until the next call.
 u32 aaTagSendMissed();

@@ -1,6 +1,6 @@
-// Byte order of the tag requests. A tag's value is turned as its type tells, so the type has to be in host
-// order then: before it is turned itself on sending, after that on reading. Only what lies within the payload
-// is touched.
+// Converts the byte order of tag requests. The tag's type decides how its value is swapped, so the type is
+// read in host order: before it is swapped on sending, and after it is swapped on reading. Bytes beyond the
+// payload are never changed.
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
@@ -53,7 +53,7 @@ void swapTagData(Payload& payload, size_t at, Direction direction)
         payload.swap<u32>(at + offsetof(SAaConfigTagData, value));
 }
 
-// Turns the fields of a message: single words, and a tag record where there is one.
+// The fields of a message that are swapped: single words, and a tag record if there is one.
 struct Layout {
     size_t words[2];
     u32 wordCount;

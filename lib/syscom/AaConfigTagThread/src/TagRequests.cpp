@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t smallestSetRequest = offsetof(SAaConfigTagSetReqMsg, tag.value) + 2;
 
-// A request tells its byte order and has the right size, or it gets no answer.
+// True if the request has a valid byte order and size. Otherwise, it gets no answer.
 bool isAnswerable(const char* function, const char* messageName, const void* message, size_t size,
                   size_t smallest, size_t largest)
 {
@@ -32,7 +32,7 @@ bool isAnswerable(const char* function, const char* messageName, const void* mes
     return true;
 }
 
-// The zero-filled answer; NULL after a print.
+// Creates an answer filled with zeros. Prints an error and returns NULL on failure.
 template <class Response>
 Response* createReply(const char* function, const char* messageName, u16 id, const void* request,
                       AaMessage& reply)
@@ -100,7 +100,7 @@ EAaConfigRet getTag(const char* function, SAaConfigTagData& tag)
 template <class T>
 using Setter = EAaConfigRet (*)(const char* name, T value);
 
-// The setter of the mode, or NULL after a print.
+// Returns the setter for the mode, or prints an error and returns NULL.
 template <class T>
 Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set, Setter<T> setPublic,
                  Setter<T> setPersistent)
@@ -155,7 +155,7 @@ EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
     return EAaConfigRet_InvalidParameter;
 }
 
-// carried: value bytes that the request really holds.
+// carried: the number of value bytes in the request.
 EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried)
 {
     if (tag.type == EAaConfigTagType_Invalid) {
@@ -232,8 +232,8 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
         createReply<SAaConfigTagSetRespMsg>(__func__, name, AACONFIG_TAG_SET_RESP_MSG, message, reply);
     if (!response)
         return;
-    // The answer gives the request back as it came. So the copy is turned to host order: a value that was cut
-    // lies in a whole field there.
+    // The answer contains a copy of the request. The copy is converted to host order, because it always has
+    // the whole value field, while the request may end earlier.
     std::memcpy(&response->request, payload, size);
     AaSysComMsgSetApf(reply.get(), AaSysComMsgGetApf(message));
     PrepareRead_SAaConfigTagSetRespMsg(reply.get());

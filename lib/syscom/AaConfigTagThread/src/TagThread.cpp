@@ -1,4 +1,4 @@
-// The tag thread of a process: takes over the public tags, answers requests and, in the CE, is the node's
+// The tag thread of a process: it receives the public tags, answers requests and, in the CE, is the node's
 // master.
 #include "TagThread.h"
 #include "AaClock.h"
@@ -139,11 +139,11 @@ bool publishDelete(const char* name)
     return true;
 }
 
-// What a process has sent comes back to it, and would fill the pool should it be halted then.
+// Every change comes back to its process, and must not fill the pool if the process does not read it.
 void paceCaller()
 {
     aaSysComPaceCaller(aaTagMasterSicad());
-    // At another's request the tag thread calls itself: nobody else reads what it would wait for.
+    // If the tag thread sets a tag at another process's request, it must not wait for itself.
     if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(mySicad)) != AaProEuCurrent())
         aaSysComPaceCaller(mySicad);
 }
@@ -159,16 +159,16 @@ TAaSysComCpid registerCpid()
     aaConfigAwait(AaConfigDynCpidSem);
     for (int tries = 4; !cpid && tries != 0; --tries) {
         cpid = AaSysComEuUserRegister(0);
-        if (!cpid) // the daemon takes back those of the dead once a second
+        if (!cpid) // the daemon frees the CPIDs of ended processes once a second
             AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
     }
     return cpid;
 }
 
-// Under the tag lock.
+// Call this with the tag lock held.
 void subscribe(TAaSysComSicad sender)
 {
-    // What a master gets before it knows the subscriber does not come back.
+    // Changes that a master receives before it knows this subscriber do not come back.
     static bool wasMasterThere = true;
     if (!std::exchange(wasMasterThere, AaSysComUserQueryEuid(AACONFIG_TAG_CPID) != 0))
         aaOwnTagChanges().awaitNoSets();
@@ -203,7 +203,7 @@ u32 AaConfigTagThread(void*)
     const TAaSysComSicad sicad = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
     const bool isMaster = cpid == AACONFIG_TAG_CPID;
     {
-        // A public set of this process either happens before this burst or is sent itself.
+        // This block sends all earlier public sets. Later ones are sent by their own call.
         AaConfigTagLock lock;
         mySicad = sicad;
         static const AaTagPublisher publisher{cpid, paceCaller, publishSet, publishDelete};
@@ -221,7 +221,7 @@ u32 AaConfigTagThread(void*)
         logReceived();
         print.wrn("%s: Received an unknown message (id 0x%04x) from 0x%08x", euName, in.id(), in.sender());
     };
-    // The master may not have been there.
+    // Subscribe again until the master answers, because it may have started later.
     for (u64 asked = aaNow(); !isMaster && !configTagSync && server.serve(subscriptionRepeatUs);)
         if (!configTagSync && aaNow() - asked >= u64(subscriptionRepeatUs) * 1000) {
             AaConfigTagLock lock;
@@ -268,7 +268,7 @@ EAaConfigRet AaConfigTagEeStartup(void)
     return EAaConfigRet_Ok;
 }
 
-// Nobody will send the tags: the daemon has ended since it took their address.
+// True if the daemon has ended since it registered the master's address: then no process will send the tags.
 static bool masterHasEnded()
 {
     const TAaProEuId master = AaSysComUserQueryEuid(AACONFIG_TAG_CPID);

@@ -2,7 +2,7 @@
 #pragma once
 #include "AaBase.h"
 
-// Requests of other processes: each gets one answer, but for those of a wrong format or size.
+// Requests of other processes. Each gets one answer, unless its format or size is wrong.
 AA_API void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size);
 AA_API void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size);
 AA_API void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size);
