@@ -1,17 +1,17 @@
 /* Messages between the threads (EUs) of one node, of any process, without a copy.
 
-   A message is named by the address of its payload. It lies in the node's shared pool and changes owner;
-   between processes it is the same buffer at another address, named by its offset in the pool. An EU id is a
-   Linux thread id. A thread needs a queue (IPC_msgQueueCreate) to receive; without one it can still allocate,
-   send and free.
+   A message's handle is the address of its payload. The message is in the node's shared pool, and sending it
+   only changes its owner. Another process has the same buffer at another address, but with the same offset in
+   the pool. An EU id is a Linux thread id. A thread needs a queue (IPC_msgQueueCreate) to receive messages,
+   but not to allocate, send and free them.
 
-   IPC_InitCe or IPC_InitEe comes before every other call of a process. */
+   A process calls IPC_InitCe or IPC_InitEe before all other functions. */
 #ifndef IPC_H
 #define IPC_H
 
 #include "AaBase.h"
 
-/* Releases what a payload refers to when its message is freed without having been consumed. */
+/* Releases what a payload refers to, if its message is freed without having been consumed. */
 typedef void (*TIpcMsgCleanup)(void* message);
 
 /* One message waiting in the calling thread's queue. */
@@ -30,18 +30,18 @@ AA_API void IPC_ExitEe(void);
 AA_API void IPC_ExitCe(void);
 AA_API i32 IPC_AddShellCommands(void);
 
-/* The calling thread's queue. At most 5 cleanup functions run on each message that dies with the queue,
-   just before it is freed. 1 created, 0 failed. */
+/* The calling thread's queue. The cleanup functions, at most 5, run for each message that is freed with the
+   queue. Creating returns 1, or 0 on failure. */
 AA_API u32 IPC_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count);
 AA_API void IPC_msgQueueDestroy(void);
-AA_API void IPC_EUCleanupNotify(void); /* the calling thread is on its way out */
+AA_API void IPC_EUCleanupNotify(void); /* the calling thread is about to end */
 AA_API void IPC_euCleanupFlagSet(u32 flag);
 AA_API u32 IPC_euCleanupFlagGet(void);
-AA_API u32 IPC_euQueryEeId(u32 euId); /* process of a thread that has a queue, else 0 */
+AA_API u32 IPC_euQueryEeId(u32 euId); /* the process of a thread that has a queue, or 0 */
 
-/* Buffers. NULL when the payload is above 65484 bytes. An exhausted pool ends the process; it gives NULL
-   where R&D parameter 0x10078 is set. cleanMode 1 zeroes the payload; otherwise its first 16 bytes are zero,
-   but for the message id in bytes 2 and 3 (big-endian). */
+/* Buffers. The result is NULL if the payload is larger than 65484 bytes. An exhausted pool ends the process;
+   if R&D parameter 0x10078 is set, the result is NULL instead. cleanMode 1 clears the whole payload,
+   otherwise only its first 16 bytes are cleared. Bytes 2 and 3 then contain the message id (big-endian). */
 AA_API void* IPC_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 AA_API void IPC_msgBufFree(void** message);
 AA_API u32 IPC_getRealMessageSize(const void* message);
@@ -54,12 +54,12 @@ AA_API void IPC_limitCachedMsgSize(u32 limit);
 
 /* Sending clears the handle: the message now belongs to the addressee, or was freed because there is none. */
 AA_API void IPC_send(void** message, u32 addressee);
-/* The granted message becomes the addressee's property without passing through its queue. */
+/* The granted message then belongs to the addressee, too, without passing through its queue. */
 AA_API void IPC_sendAndGrant(void** message, void** granted, u32 addressee);
 
-/* Receiving. size takes the payload size, 0 when there is no message. A filter is an array of u16: a signed
-   count n and |n| message ids; n > 0 takes the listed ids, n < 0 all others, 0 every message. Time-outs in
-   milliseconds, 0 looks once. */
+/* Receiving. size returns the payload size, or 0 if there is no message. A filter is an array of u16: a
+   signed count n, then |n| message ids. n > 0 selects the listed ids, n < 0 all others, 0 every message.
+   Time-outs are in milliseconds; 0 does not wait. */
 AA_API void* IPC_receive(u32* size);
 AA_API void* IPC_receiveSelective(const u16* filter, u32* size);
 AA_API void* IPC_receiveWithTimeout(u32 timeout, u32* size);
@@ -68,12 +68,12 @@ AA_API void* IPC_receiveFrom(u32 euId, u32* size); /* from that thread's queue, 
 /* The caller takes over a message that another thread of its process owns. */
 AA_API void IPC_restore(void* message);
 
-/* EU ids behind a message, 0 when there is none. */
+/* The ids of the EUs that sent, own and will receive a message, or 0. */
 AA_API u32 IPC_sender(const void* message);
 AA_API u32 IPC_owner(const void* message);
 AA_API u32 IPC_addressee(const void* message);
 
-/* Messages waiting for, and owned by, a thread; 0xFFFFFFFF for an impossible EU id. */
+/* How many messages wait for a thread, and how many it owns. 0xFFFFFFFF: invalid EU id. */
 AA_API u32 IPC_msgQueueLengthGet(u32 euId);
 AA_API u32 IPC_msgQueueOwnedLengthGet(u32 euId);
 AA_API u64 IPC_msgQueueingTimeGet(const void* message); /* ticks since it was queued */
@@ -83,7 +83,7 @@ AA_API u32 IPC_msgPoolUsageGet(void);
 AA_API i32 IPC_msgPoolTotalSizeGet(void);
 AA_API i32 IPC_msgPoolFreeSizeGet(void);
 AA_API i32 IPC_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity); /* the caller's queue; -1 on error */
-/* Writes the report of the pool's users through AaFileOpen: 1 written, 0 not. */
+/* Writes a report about the pool's users to a volume path. Returns 1 on success. */
 AA_API u32 IPC_generateAaSysInfoReport(const char* fileName, u32 entries);
 
 /* Offsets in the pool, the same in every process. */

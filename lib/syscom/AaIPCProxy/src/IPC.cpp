@@ -29,7 +29,7 @@ constexpr Proxy::Proxy(AaIPCMode wanted)
 namespace {
 
 constinit const Proxy proxyList[] = {Proxy(AaIPCMode_RTOS)};
-// Never empty: a call that comes before the start finds a transport that is not there yet.
+// Always set, because functions may be called before the start. The transport handles such calls.
 constinit const Proxy* proxy = &proxyList[AaIPCMode_RTOS];
 constexpr u16 allMask[] = {0};
 

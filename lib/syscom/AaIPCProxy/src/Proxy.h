@@ -1,4 +1,4 @@
-// The table of a transport's operations that the IPC functions go through.
+// The table of the transport's operations. The IPC functions call the transport through it.
 #pragma once
 #include "AaRTOSApi.h"
 
