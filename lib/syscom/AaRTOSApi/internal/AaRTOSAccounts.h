@@ -1,8 +1,8 @@
-// How much is on its way to each other node: in queues of links and gateways, or not yet acknowledged.
+// The amount of data on its way to each other node: in queues of links and gateways, or not acknowledged.
 //
-// A message is charged to its node's account in the sender's thread, before it reaches a link. The buffer
-// remembers the account, and whoever frees it returns the charge, also the clean-up after a killed process. A
-// process that is killed while it charges or frees may leave the account one message too low, never too high.
+// The sender's thread charges a message to its node's account before the message reaches a link. Freeing the
+// buffer returns the charge, also when a killed process's buffers are freed. A process that is killed while
+// it charges or frees may leave the account one message too low, never too high.
 #pragma once
 #include "AaClock.h"
 #include <atomic>
@@ -10,11 +10,11 @@
 namespace AaRtos {
 
 struct alignas(64) Account {
-    std::atomic<u32> owner;    // the node, behind a bit that is always set; 0: free
+    std::atomic<u32> owner;    // the node id and a bit that is always set; 0: free
     std::atomic<i32> bytes;    // of the message pool
-    std::atomic<i32> payloads; // bytes of the pool that has the payloads of large messages
-    std::atomic<bool> takes;   // the node took the last message that left the account
-    std::atomic<u64> since;    // when it last took one, or began to have some waiting
+    std::atomic<i32> payloads; // bytes in the pool of large payloads
+    std::atomic<bool> takes;   // the last message that left the account was delivered in time
+    std::atomic<u64> since;    // the last delivery, or the beginning of the present backlog
 
     void take()
     {
@@ -24,19 +24,19 @@ struct alignas(64) Account {
     void giveUp() { takes = false; }
     bool tookWithin(u64 time) const
     {
-        const u64 now = aaNow(); // first: this thread may stand still meanwhile
+        const u64 now = aaNow(); // first, because this thread may be interrupted here
         return now < since + time;
     }
 };
 
 Account& accountOf(u16 node);
 
-// For messages that belong to the caller.
+// Only for messages that the caller owns.
 bool isChargedTo(const void* message, const Account& account);
 void charge(void* message, Account& account, u32 largePayload = 0); // bytes in the pool of large payloads
-// Returns the charge, if there is one, of a message that stays here or goes to another node.
+// Returns the charge, if any, of a message that stays on this node or now goes to a different one.
 void uncharge(void* message);
-// The same for a message that will not reach its node. Ignores what is no message, whatever lies there.
+// The same for a message that will not reach its node. Does nothing if there is no message at this address.
 void giveUp(const void* message);
 
 } // namespace AaRtos

@@ -1,5 +1,5 @@
-// The operations of the in-node message transport. The rest of the system calls them through IPC.h, where
-// they are described; messages are named by their payload address, EU ids are Linux thread ids.
+// The message transport within a node. Other services use it through IPC.h, which describes these functions.
+// A message is identified by the address of its payload, an EU by its Linux thread id.
 #pragma once
 #include "AaBase.h"
 #include "AaGuards.h"
@@ -26,34 +26,34 @@ const char* RTOS_euSchedPolicyGet(u32 rtosId);
 const char* RTOS_euStateGet(u32 euId);
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 
-// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop
-// has marked. The number of slots that became free.
+// Frees the slots and messages of ended threads and processes, or with all = 0 only those that were marked
+// when this process stopped. Returns the number of released slots.
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
-bool rtos_ee_left_remains(); // a process with queues ended without a word
+bool rtos_ee_left_remains(); // a process with queues ended without cleaning up
 
-// RTOS_euQueryEeId for who expects that the thread may have ended: 0 then, without a warning.
+// Like RTOS_euQueryEeId, but returns 0 without a warning if the thread has ended.
 u32 processOfEu(u32 euId);
 
-// Before a queue ends that its thread outlives: the messages in the thread's hands stay there.
+// Call this before destroying the queue of a thread that goes on: the thread keeps the messages that it owns.
 void keepMessagesWithoutQueue();
 
-// False when no receive call of this thread will ever bring a message: it has no queue, or the process stops.
+// False if this thread cannot receive messages: it has no queue, or the process stops.
 bool canReceive();
 
-// The calling thread stops the process and then ends it. From now on a call that would end its thread, or
-// fail in the first one, waits for that instead.
+// The calling thread stops this process and then calls exit(). From now on, calls that would end another
+// thread, or fail in the main thread, wait for the exit instead.
 void exitFollows();
 bool isExitNear();
 
-// Ends the calling thread because its process stops. This unwinds C++, which calls std::terminate in a
-// destructor or a noexcept function, and aborts after a catch (...) that does not rethrow. Their handlers end
-// only the thread while isThreadEnding().
+// Ends the calling thread because its process stops. This unwinds C++, which aborts in a destructor, in a
+// noexcept function or after a catch (...) that does not rethrow. While isThreadEnding(), the handler of
+// SIGABRT ends only the thread.
 [[noreturn]] void endThread();
-bool isThreadEnding(); // also one that the stop has cancelled
+bool isThreadEnding(); // also true for a thread that was cancelled by the stop
 
-// For destructors: in its scope no call ends the thread, neither by cancellation nor because the process
-// stops. Such a call fails instead.
+// For destructors: during its lifetime, calls fail instead of ending the thread because of a cancellation or
+// because the process stops.
 class ThreadStays {
 public:
     ThreadStays();
@@ -66,7 +66,7 @@ private:
 
 // Buffers.
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
-bool rtos_isInterrupted(); // in a signal handler: it must not use messages now
+bool rtos_isInterrupted(); // true in a signal handler that must not use messages now
 void RTOS_msgBufFree(void** message);
 void* rtos_dup_message(const void* message);
 u32 RTOS_getRealMessageSize(const void* message);

@@ -1,20 +1,19 @@
-// Who may take the last blocks of the message pool. An application that finds none is ended. The node ends
-// with its daemon, which goes without a long message while 1/32 of the pool is free. So applications and
-// input leave room to the daemon, in bytes and in blocks of 64 KiB, because free bytes may lie in small
-// pieces between held messages:
+// The reserves of the message pool. An application ends if it gets no buffer. The whole node ends if its
+// daemon gets none while less than 1/32 of the pool is free. So applications and input from other nodes leave
+// memory to the daemon. A part of it is in blocks of 64 KiB, because free bytes may be in small pieces:
 //
-//     leaves free    bytes                      blocks of 64 KiB
-//     application    1/32 of the pool           2: one for input and one for the daemon
-//     input          what its caller names      1, and 2 where an application lets it in
-//     daemon         none                       none
+//     must leave free    bytes                          blocks of 64 KiB
+//     application        1/32 of the pool               2: one for input and one for the daemon
+//     input              the reserve that is passed     1, or 2 in an application
+//     daemon             none                           none
 //
-// The second column does not limit messages that fit into a smaller free block.
+// The blocks don't matter for a message that fits into a smaller free piece.
 #pragma once
 #include "AaBase.h"
 
 namespace AaRtos {
-// Whether input of that many bytes may come in and leaves more than the reserve (bytes) free. True when there
-// is no pool.
+// True if there is room for an input message of size bytes, and more than reserve bytes are free. Always true
+// without a pool.
 bool poolHasRoom(u64 reserve, u64 size);
-bool poolHasFree(u64 bytes); // whether more than that is free, in pieces of any size
+bool poolHasFree(u64 bytes); // more than this is free, in pieces of any size
 } // namespace AaRtos

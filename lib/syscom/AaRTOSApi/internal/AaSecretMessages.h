@@ -1,11 +1,11 @@
-// Messages that carry a password or its hash. The pool is everybody's, so their bytes are wiped when a buffer
-// is released. A trace shows their header only; the recorder leaves them out.
+// Messages that contain a password or its hash. All processes can read the pool, so these messages are
+// overwritten when they are freed. Traces contain only their header, and the recorder skips them.
 #pragma once
 #include "AaBase.h"
 
 constexpr bool aaIsSecretMessage(u16 id)
 {
-    switch (id) { // AaTrace compares them with the names that their services give them
+    switch (id) { // AaTrace/src/Secrets.h asserts that the services use the same ids
     case 0x1087:  // a new FTP account
     case 0x10E4:  // a new password
     case 0x134D:  // an FTP session that another node opens
