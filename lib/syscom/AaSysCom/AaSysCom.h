@@ -3,7 +3,7 @@
    A message is one buffer of the node's shared pool: a 16-byte header and the payload. Its handle is the
    header's address. One EU owns a message at a time; sending hands it over without a copy. Calls that send,
    free or replace a message take a pointer to the handle and clear or update it, the others take the handle.
-   Time-outs are microseconds, AASYSCOM_WAIT_FOREVER waits without limit.
+   Time-outs are in microseconds; AASYSCOM_WAIT_FOREVER waits without limit.
 
    An EU is reached through its CPIDs. A short-lived client writes:
 
@@ -13,10 +13,10 @@
        ... AaSysComMsgSendS(&request, AaSysComSicadGet(cpid, AaSysComGetOwnNid())), receive ...
        AaSysComComunicationUnInit(&cpid, &created);
 
-   When the process stops, calls end their thread, and a thread with a queue ends in whatever call it waits.
-   That unwinds its stack: no noexcept and no destructor above such a call, catch (...) rethrows, resources
-   lie in guards or exit handlers. The process's first thread is spared: main may hold what it likes.
- */
+   When an application stops the library's services, its other threads end in their next call, or in the call
+   in which they wait. This unwinds their stacks. So don't make these calls from a destructor or a noexcept
+   function, rethrow in catch (...), and let objects or exit handlers release resources. In main, a receive
+   returns NULL instead. */
 #ifndef AA_SYS_COM_H
 #define AA_SYS_COM_H
 
@@ -37,9 +37,9 @@ AA_API TAaSysComNid AaSysComGetOwnNid(void); /* 0 while it is not known */
 AA_API TAaSysComNid AaSysComGetLogicalNid(void);
 AA_API u32 AaSysComGetIsMasterNode(void);
 
-/* Creating messages: NULL when the size is refused. An exhausted pool ends the process; it gives NULL where
-   R&D parameter 0x10078 is set. Sizes are payload sizes. The payload is not cleared, except by the
-   Initialized forms. A reply goes from the message's receiver to its sender. */
+/* Creating messages. Sizes are payload sizes. The result is NULL if the size is too large. An exhausted pool
+   ends the process; if R&D parameter 0x10078 is set, the result is NULL instead. Only the Initialized forms
+   clear the payload. A reply goes from the message's receiver to its sender. */
 AA_API void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
 AA_API void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
 AA_API void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
@@ -49,7 +49,7 @@ AA_API void* AaSysComMsgCreateReply(TAaSysComMsgId id, u32 size, const void* rep
 AA_API void* AaSysComMsgCreateInitializedReply(TAaSysComMsgId id, u32 size, const void* repliedMessage);
 AA_API void* AaSysComMsgCreateCopy(void* message);
 AA_API void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver);
-AA_API void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage); /* to the other one's sender */
+AA_API void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage); /* to otherMessage's sender */
 AA_API void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage);
 
 AA_API void AaSysComMsgDestroy(void** message);
@@ -58,24 +58,24 @@ AA_API u32 AaSysComMsgGetOwner(const void* message);
 AA_API void AaSysComMsgSetPayloadSize(void** message, u32 size); /* may replace the message */
 AA_API void AaSysComMsgShrinkPayloadSize(void** message, u32 size);
 
-/* Sending. The handle is cleared whatever happens; a message that cannot be delivered is destroyed and noted
-   in the drop history. A message needs a sender. The C forms copy data into a message and send it: 1 done. */
+/* Sending always clears the handle. A message that cannot be delivered is destroyed and recorded in the drop
+   history. A message needs a sender. The C forms copy data into a message and send it; 1: success. */
 AA_API void AaSysComMsgSend(void** message);
 AA_API void AaSysComMsgSendS(void** message, TAaSysComSicad sender);
 AA_API void AaSysComMsgSendWithPriority(void** message, u32 priority);
-AA_API void AaSysComMsgSendWithSocketFiltering(void** message); /* never out over the kernel socket link */
+AA_API void AaSysComMsgSendWithSocketFiltering(void** message); /* never through the kernel socket link */
 AA_API void AaSysComMsgSendViaLink(void** message, u32 unused, u32 linkId);
 AA_API u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
                             TAaSysComSicad sender, u32 bigEndian);
 AA_API u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
                               TAaSysComSicad sender);
 AA_API void AaSysComMsgEcho(void** message);                             /* back to its sender */
-AA_API void AaSysComMsgForward(void** message, TAaSysComSicad receiver); /* its former receiver sends it */
+AA_API void AaSysComMsgForward(void** message, TAaSysComSicad receiver); /* its receiver becomes the sender */
 AA_API void AaSysComMsgRelay(void** message, TAaSysComSicad receiver);   /* keeps the sender */
 AA_API void AaSysComMsgRedirect(void** message, TAaSysComSicad address);
 
-/* Receiving; NULL when the time is up. A filter is a u16 count and that many message ids; the shutdown
-   message passes every filter. */
+/* Receiving returns NULL when the time is up. A filter is a u16 count, followed by that many message ids. The
+   shutdown message passes every filter. */
 AA_API void* AaSysComMsgReceive(u32 timeout);
 AA_API void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter);
 AA_API void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver,
@@ -84,9 +84,9 @@ AA_API void* AaSysComMsgReceiveWithQueueInfo(u32 timeout, u32* queueingTime, u32
                                              u32* poolUsage);
 AA_API void* AaSysComMsgReceiveSelectiveWithQueueInfo(u32 timeout, const u16* filter, u32* queueingTime,
                                                       u32* queueLength, u32* poolUsage);
-AA_API void* AaSysComMsgReceiveFromEu(u32 euId); /* the oldest message of another EU, without waiting */
+AA_API void* AaSysComMsgReceiveFromEu(u32 euId); /* takes another EU's oldest message, without waiting */
 
-/* Header and payload. A NULL handle gives 0. */
+/* Header and payload. The results are 0 for a NULL handle. */
 AA_API TAaSysComMsgId AaSysComMsgGetId(const void* message);
 AA_API void AaSysComMsgSetId(void* message, TAaSysComMsgId id);
 AA_API TAaSysComSicad AaSysComMsgGetReceiver(const void* message);
@@ -97,7 +97,7 @@ AA_API void* AaSysComMsgGetPayload(void* message);
 AA_API u32 AaSysComMsgGetPayloadSize(const void* message);    /* 0 for a large message */
 AA_API u32 AaSysComMsgGetPayloadSizeExt(const void* message); /* of any message */
 AA_API u32 AaSysComMsgIsLarge(const void* message);
-AA_API void* AaSysComMsgGetBulkMsg(void* message); /* the message as it travels */
+AA_API void* AaSysComMsgGetBulkMsg(void* message); /* the message as it is sent */
 AA_API u32 AaSysComMsgGetBulkMsgLength(const void* message);
 AA_API void* AaSysComSicMsgGetMessage(void* message);
 AA_API u32 AaSysComSicMsgGetLength(const void* message);
@@ -121,7 +121,7 @@ AA_API void AaSysComMsgSetTtlValue(void* message, u32 ttl);
 AA_API u32 AaSysComMsgCheckTtl(void* message); /* counts it down */
 AA_API u32 AaSysComMsgIsCrcOk(const void* message);
 AA_API void AaSysComMsgSetDscp(void* message, u32 dscp);
-AA_API u32 AaSysComMsgGetDscp(const void* message, u8* dscp); /* 0 when there is one */
+AA_API u32 AaSysComMsgGetDscp(const void* message, u8* dscp); /* returns 0 if there is one */
 AA_API void AaSysComMsgClearDscp(void* message);
 AA_API void AaSysComMsgSetDeliveryOrderBit(void* message);
 AA_API void AaSysComMsgClearDeliveryOrderBit(void* message);
@@ -129,8 +129,7 @@ AA_API u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message);
 AA_API void AaSysComMsgSetIdGroup(void* message, u32 group); /* without effect */
 AA_API u32 AaSysComMsgGetIdGroup(const void* message);
 
-/* Byte order. The answer of IsHostAndMsgEndianSame is the truth for this machine: fields of a message for
-   which it is 0 have to be swapped. */
+/* Byte order. If AaSysComIsHostAndMsgEndianSame returns 0, the fields of the message have to be swapped. */
 AA_API u32 AaSysComIsHostAndMsgEndianSame(const void* message);
 AA_API void AaSysComEnd16Swap(void* firstField, u32 count);
 AA_API void AaSysComEnd32Swap(void* firstField, u32 count);
@@ -141,14 +140,14 @@ AA_API void AaSysComMsgByteStringSwap(const void* message, void* start, u32 byte
 AA_API void AaSysComMsgSwapTwoConsecutiveWords(void* start);
 AA_API void AaSysComMsgMultiSwapTwoConsecutiveWords(void* start, u32 pairs);
 AA_API void AaSysComSetRawData(void* payloadPosition, const void* source,
-                               u32 length); /* pads with zero to 4 */
+                               u32 length); /* pads with zeros to a multiple of 4 */
 AA_API void AaSysComGetRawData(const void* payloadPosition, void* target, u32 length);
 AA_API void AaSysComWordOrientedMsgToHost(void** message);
 AA_API void AaSysComIfFinalTargetSwapToHost(void** message);
 
-/* Large messages: payloads beyond 65392 bytes, in shared memory. Creating and receiving them has to be
-   enabled for the EU or for the whole process. All that exist in the node share the megabytes of the daemon's
-   tag "sys.ce.largemsgpool.size"; without it there is no room. */
+/* Large messages: payloads of more than 65392 bytes, in shared memory. Enable them for the EU or for the
+   whole process before you create or receive one. All large messages of the node share the megabytes that the
+   daemon's tag "sys.ce.largemsgpool.size" allows; without this tag there is no room for them. */
 AA_API void AaSysComEeEnableLargeMessageSupport(void);
 AA_API void AaSysComEuEnableLargeMessageSupport(void);
 AA_API u32 AaSysComMsgGetMaxLargePayload(void);
@@ -158,28 +157,28 @@ AA_API void* AaSysComLargeMsgCreateCopy(void* message);
 AA_API void* AaSysComLargeMsgCreateCopyTo(void* message, TAaSysComSicad receiver);
 AA_API void* AaSysComLargeMsgCreateCopyRe(void* message, const void* otherMessage);
 
-/* CPIDs. Registering 0 asks for a free one; the answer is the CPID, or 0. A chosen one is taken from whoever
-   has it. It lies below the tag "qox.service.aasyscom.maxcpids" (0x1B01); from 0x1701 on lie those that are
-   given out, and the library has 0x31E, 0x31F, 0x4B8 and 0x601 to 0x65D. */
+/* CPIDs. Registering returns the CPID, or 0 on failure. Register 0 to get any free CPID. A chosen CPID is
+   taken away from its present owner. It must be lower than the tag "qox.service.aasyscom.maxcpids" (0x1B01).
+   Free CPIDs start at 0x1701. The library itself uses 0x31E, 0x31F, 0x4B8 and 0x601 to 0x65D. */
 AA_API TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid);
 AA_API TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId);
 AA_API TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid);
-AA_API u32 AaSysComUserQueryEuid(TAaSysComCpid cpid); /* 0: nobody */
+AA_API u32 AaSysComUserQueryEuid(TAaSysComCpid cpid); /* 0: no owner */
 AA_API TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name);
-AA_API const char* AaSysComUserQueryName(TAaSysComCpid cpid); /* set by this process, until the next change */
+AA_API const char* AaSysComUserQueryName(TAaSysComCpid cpid); /* this process's names; valid until changed */
 AA_API u32 AaSysComNumberOfUsersQuery(void);
 AA_API void AaSysComUsersQuery(u32* users); /* the count, then the CPIDs: room for 1 + the CPID limit */
 AA_API u32 AaSysComUserListQuery(u32* users, u32 capacity);
-AA_API void AaSysComCleanupCpids(void);   /* all of the process */
-AA_API void AaSysComEuCpidsCleanup(void); /* all of the calling EU */
+AA_API void AaSysComCleanupCpids(void);   /* deregisters all of the process */
+AA_API void AaSysComEuCpidsCleanup(void); /* deregisters all of the calling EU */
 AA_API u32 AaSysComDynamicCpidRangeIsSet(void);
 AA_API u32 AaSysComOwnNidIsSet(void);
 
-/* The calling EU's receive queue; 1 when it has one. */
+/* The calling EU's receive queue. The results are 1 if it exists. */
 AA_API u32 AaSysComMsgQueueCreate(void);
 AA_API void AaSysComMsgQueueDelete(void);
 AA_API u32 AaSysComMsgQueueExists(void);
-/* Queue and address in one step, 1 when done. *cpid comes in as the CPID to register, 0 for a free one. */
+/* Queue and address in one step; returns 1 on success. *cpid is the CPID to register, or 0 for a free one. */
 AA_API u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API void AaSysComEuEnableCleanup(void); /* the EU gets the shutdown message and ends itself */
@@ -196,7 +195,7 @@ AA_API i32 AaSysComGetIpcMessagePoolTotalSize(void);
 AA_API i32 AaSysComGetIpcMessagePoolFreeSize(void);
 AA_API u32 AaSysComGetIpcLargeMessagePoolUsage(void); /* always 0 */
 
-/* EUs that have their queue when the call returns. 0, or the process service's error. */
+/* These create an EU and return when it has its queue. They return 0, or the process service's error. */
 AA_API u32 AaSysComEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                     u32 stackSize, TAaProEuPriority priority, const void* argument,
                                     u32 argumentSize);
@@ -210,9 +209,9 @@ AA_API u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* na
                                                 u32 stackSize, u32 policy, TAaProEuPriority priority,
                                                 i32 niceness, const void* argument, u32 argumentSize);
 
-/* Routes to other nodes. A link is the EU that carries messages off the node, a hop tells which link serves a
-   destination. 0 is a failure, but for AaSysComHopRegister also when there is such a hop already:
-   AaSysComHopGetId tells its id. */
+/* Routes to other nodes. A link is an EU that sends messages to other nodes. A hop assigns a destination to a
+   link. 0 means failure. AaSysComHopRegister also returns 0 if the hop already exists; AaSysComHopGetId
+   returns its id. */
 AA_API u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea,
                                 u32 maxPduSize);
 AA_API u32 AaSysComLinkDeregister(u32 linkId);
@@ -221,14 +220,14 @@ AA_API u32 AaSysComHopDeregister(u32 hopId);
 /* 0 found, 1 invalid CPID, 2 invalid node id, 3 unknown link, 4 not found. */
 AA_API u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId);
 AA_API void AaSysComHopAttachQos(u32 hopId, u32 qos);
-AA_API u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops); /* their number */
+AA_API u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops); /* returns their number */
 AA_API void AaSysComHopFreeAddedHopsCopy(SAaSysComHop** hops);
 AA_API u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId);
 AA_API u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId);
-/* Takes a bind out of the table: its id, 0 when there is none. The link keeps its socket. */
+/* Removes a bind from the table. Returns its id, or 0 if there is none. The link keeps its socket. */
 AA_API u32 AaSysComRoutingTableRemoveBind(u32 bindId);
 
-/* Messages that were lost on their way. */
+/* The drop history: messages that could not be delivered. */
 AA_API void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major,
                                          i32 minor);
 AA_API u32 AaSysComMsgDropHistoryGetSize(void);
@@ -242,14 +241,14 @@ AA_API u32 AaSysComMsgDropHistoryHistoryElementAsString(char* buffer, u32 size,
                                                         u32 verbose);
 AA_API const char* AaSysComMsgDropHistoryGetErrorTypeAsString(u32 kind);
 
-/* Subscribers get an AASYSCOM_COMM_ERROR_NOTIF_MSG for every message that a link could not deliver. 1 done.
- */
+/* Subscribers get an AASYSCOM_COMM_ERROR_NOTIF_MSG for every message that a link could not deliver. The
+   results are 1 on success. */
 AA_API u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber);
 AA_API u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber);
 AA_API void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message);
 
-/* Message events (2 sent, 3 received, 4 created, 5 destroyed) and statistics events, to listeners of this
- * process. */
+/* Listeners for this process's message events (2 sent, 3 received, 4 created, 5 destroyed) and statistics
+   events. */
 typedef void (*TAaSysComMsgEventListener)(u32 event, void* message);
 typedef void (*TAaSysComStatisticListener)(u32 event, u32 value);
 AA_API u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener);
@@ -262,7 +261,7 @@ AA_API void AaSysComCountStatisticsEnable(void);
 AA_API void AaSysComGwStatsEnable(void);
 AA_API void AaSysComGwStatsDisable(void);
 
-/* Sent messages of the whole node, by message id and by sending EU. */
+/* How many messages the whole node has sent, by message id and by sending EU. */
 AA_API u32 AaSysComMsgStatsGetMessageSendCounter(TAaSysComMsgId id);
 AA_API u32 AaSysComMsgStatsGetMessageSendByEuidCounter(u32 euId);
 AA_API u32 AaSysComMsgStatsGetMaxEuid(void);
@@ -277,7 +276,7 @@ AA_API void AaSysComRaiseNonFatal(u32 code, const char* format, ...) AA_PRINTF(2
 AA_API void AaSysComSetPmTimestamp(void* message, u32 point);
 AA_API void AaSysComDummyPrint(void);
 
-/* Echo-route requests: AASYSCOM_ECHO_ROUTE_REQ_MSG visits a list of receivers, each of which stamps the time.
+/* Echo-route requests: AASYSCOM_ECHO_ROUTE_REQ_MSG visits a list of receivers, and each adds a time stamp.
    routeReq is the request's payload. */
 AA_API u32 AaSysComControlCalculateEchoRouteMsgLen(u32 receiverCount, u32 echoDataSize);
 AA_API void AaSysComControlSetReceiverCountToEchoRouteReqMsg(void* routeReq, u32 count);

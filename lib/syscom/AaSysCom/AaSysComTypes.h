@@ -13,10 +13,10 @@ typedef u16 TAaSysComMsgId;
 #define AASYSCOM_ADDRESS_NONE 0xFFFEFFFEu
 #define AASYSCOM_ADDRESS_ANY 0xFFFFFFFFu
 
-#define AASYSCOM_NODE_LOCAL 0x0F01  /* the own node, known or not; another node cannot answer it */
+#define AASYSCOM_NODE_LOCAL 0x0F01  /* this node, also before its id is known; others cannot reply to it */
 #define AASYSCOM_NODE_MASTER 0x0FF0 /* replaced by the master's node id when a message is routed */
 
-#define AASYSCOM_CP_INVALID 0 /* answer of a failed registration */
+#define AASYSCOM_CP_INVALID 0 /* result of a failed registration */
 #define AASYSCOM_CP_RCVONLY 0xFFFD
 
 #define AASYSCOM_WAIT_FOREVER 0xFFFFFFFFu
@@ -65,13 +65,13 @@ typedef struct SAaSysComMsgHeader {
 typedef struct SAaSysComCommErrorNotif {
     u32 reporter;
     u32 errorCode;
-    u32 messageId; /* of the message that was lost, as the next three */
+    u32 messageId; /* this and the next three describe the lost message */
     u32 receiver;
     u32 sender;
     u32 payloadSize;
 } SAaSysComCommErrorNotif;
 
-/* What a dropped message is recorded under. */
+/* The kinds of drop records. */
 typedef enum EAaSysComMsgDropHistoryError {
     EAaSysComMsgDropHistoryError_System = 0,
     EAaSysComMsgDropHistoryError_Gateway = 1,
@@ -91,14 +91,14 @@ typedef struct SAaSysComMsgDropHistoryElement {
     u8 minute;
     u16 second;
     u32 microsecond;
-    u16 cpid; /* who dropped it, 0 SysCom itself */
+    u16 cpid; /* of the service that dropped it, 0: SysCom itself */
     u16 reserved;
     u32 kind; /* EAaSysComMsgDropHistoryError */
     u32 major;
     i32 minor;
 } SAaSysComMsgDropHistoryElement;
 
-/* A hop in use, as AaSysComHopGetAddedHopsCopy gives it. */
+/* A hop in use, as AaSysComHopGetAddedHopsCopy returns it. */
 typedef struct SAaSysComHop {
     u32 metric;
     u32 linkId;

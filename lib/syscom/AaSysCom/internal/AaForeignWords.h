@@ -1,28 +1,28 @@
-// Payloads that every node sends in its own byte order and without a mark. Where a node of the other order
-// may be the sender, a word tells it that cannot be meant as it reads.
+// Reads payloads that every node sends in its own byte order without marking it. A word whose value makes no
+// sense shows that the sender has the other byte order.
 #pragma once
 #include "AaMessage.h"
 
-// For a number that never needs more than 16 bits: in the wrong order it has all its bits in the upper half.
+// True if a 16-bit number in 32 bits has the other byte order: then its bits are all in the upper half.
 inline bool aaIsForeignNumber(const AaMessage& message, u32 word)
 {
     const TAaSysComNid sender = AaSysComSicadGetNid(message.sender());
     return word != 0 && u16(word) == 0 && sender != AASYSCOM_NODE_LOCAL && sender != AaSysComGetOwnNid();
 }
-// For an address on the sender's node.
+// True if an address on the sender's node has the other byte order.
 inline bool aaIsForeignAddress(const AaMessage& message, TAaSysComSicad word)
 {
     const TAaSysComNid sender = AaSysComSicadGetNid(message.sender());
     return AaSysComSicadGetNid(word) != sender && AaSysComSicadGetNid(aaSwap(word)) == sender;
 }
-// Turns the numbers that came in the other order; each is judged by itself.
+// Swaps each number that has the other byte order.
 template <class... Number>
 void aaTurnNumbers(const AaMessage& message, Number&... numbers)
 {
     ((numbers = Number(aaIsForeignNumber(message, u32(numbers)) ? aaSwap(u32(numbers)) : u32(numbers))), ...);
 }
 
-// Of a payload that holds nothing but words from there on.
+// Swaps all words of the payload from this offset on.
 inline void aaTurnWords(const AaMessage& message, u32 from = 0)
 {
     for (u32 at = from; aaFits(message.size(), at, sizeof(u32), 1); at += sizeof(u32))

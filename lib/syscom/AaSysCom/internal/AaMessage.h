@@ -1,6 +1,6 @@
-// The owner of a message: what was not sent is destroyed on every way out of the scope, also when the thread
-// ends. An empty one answers 0 and NULL and sends nothing, so a creation needs a check only where its failure
-// is to be told.
+// Owns a message, and destroys it at the end of the scope unless it was sent, also when the thread ends. An
+// empty object returns 0 or NULL and sends nothing. So check a new message only if you want to report the
+// failure.
 //
 //     AaMessage::with(id, record, receiver).send(ownAddress);
 #pragma once
@@ -23,7 +23,7 @@ public:
     }
     ~AaMessage() { reset(); }
 
-    // With a payload of zeros, and with a record as it lies in memory.
+    // create() clears the payload, with() copies the record into it.
     static AaMessage create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
     {
         return AaMessage(AaSysComMsgCreateInitialized(id, size, receiver));
@@ -35,7 +35,7 @@ public:
     }
     static AaMessage receive(u32 microseconds) { return AaMessage(AaSysComMsgReceive(microseconds)); }
 
-    // From this message's receiver to its sender.
+    // Replies go from this message's receiver to its sender.
     AaMessage createReply(TAaSysComMsgId id, u32 size) const
     {
         return AaMessage(AaSysComMsgCreateInitializedReply(id, size, handle_));
@@ -54,7 +54,7 @@ public:
     u8* payload() const { return handle_ ? static_cast<u8*>(AaSysComMsgGetPayload(handle_)) : nullptr; }
     std::span<u8> bytes() const { return {payload(), size()}; }
 
-    // A copy of the record at an offset of the payload. What the payload lacks of it is zero.
+    // A copy of the record at this offset of the payload. Bytes beyond the end of the payload are zero.
     template <class T>
     T as(u32 offset = 0) const
     {
@@ -66,7 +66,7 @@ public:
         return record;
     }
 
-    // False when there was nothing to send. A reply has its sender already.
+    // Returns false if there is no message. A reply already has its sender.
     bool send()
     {
         if (!handle_)
@@ -82,7 +82,7 @@ public:
         return true;
     }
 
-    // For the plain calls: the handle, and its place for those that clear or replace it.
+    // For the C functions: the handle, and a pointer to it for those that clear or replace it.
     void* get() const { return handle_; }
     void** handle() { return &handle_; }
     void* release() { return std::exchange(handle_, nullptr); }

@@ -1,10 +1,10 @@
-// An EU of the daemon that serves fixed CPIDs. It has them when start returns, so no request is lost.
+// An EU of the daemon that serves fixed CPIDs. It owns them when start() returns, so no request is lost.
 //
 //     void serve();
 //     constinit AaServiceEu service({"ExampleThread", {EXAMPLE_CPID}, 2048, 12}, serve);
 //     if (service.start() == AaServiceEu::Start::NoCpid) ...
 //
-// Nothing but the registration is awaited: what takes its time, or needs others, belongs into serve.
+// start() waits for the registration. Whatever takes time or needs other services belongs into serve().
 #pragma once
 #include "AaSysComServer.h"
 
@@ -12,18 +12,18 @@ class AaServiceEu {
 public:
     struct Settings {
         const char* name;
-        TAaSysComCpid cpids[3]; // those after the last are 0
+        TAaSysComCpid cpids[3]; // unused ones are 0
         u32 stackSize;
         TAaProEuPriority priority;
-        std::optional<EAaProEuSchedulingPolicy> policy = {}; // else the process's default
-        i32 niceness = 0;                                    // with a policy
+        std::optional<EAaProEuSchedulingPolicy> policy = {}; // without it: the process's default
+        i32 niceness = 0;                                    // only with a policy
     };
     enum class Start { Running, NoEu, NoCpid };
 
     constexpr AaServiceEu(const Settings& settings, void (*serve)()) : settings_(settings), serve_(serve) {}
-    // The error tells why there is no EU.
+    // error: why the EU could not be created.
     Start start(u32* error = nullptr);
-    // For an EU whose AaServer has stopRow among its rows. Returns when the CPIDs are free.
+    // Ends the EU and returns when its CPIDs are free. The EU's AaServer needs the row stopRow().
     void stop();
     AaServer::Row stopRow(AaServer& server) const;
 

@@ -1,5 +1,5 @@
-// Ending a service's EU by a message. Anybody can send its id, on this node or on another, and can write any sender
-// into it. So the message only wakes the EU; the order itself lies in the memory of the process.
+// Ends a service's EU with a message. Any process, also on another node, can send this message and write any
+// sender into it. So the message only wakes the EU, and the order itself is stored in the process's memory.
 //
 //     stopOrder.give();                          {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, [&](AaMessage&) {
 //     AaMessage::create(...).send(address);           if (stopOrder.take()) server.stop(); }}

@@ -1,7 +1,6 @@
-// Asking a service and waiting for its answer, from any thread. The thread's other messages stay in its
-// queue. A late answer to a question that was given up, in whatever process, hardly comes in place of this
-// one's. That to a process that was killed meanwhile could: where that matters, compare what the answer
-// repeats of the request.
+// Sends a request to a service and waits for the answer, in any thread. The thread's other messages stay in
+// its queue. A late answer to an earlier request is not taken for this one, unless the process that sent the
+// earlier request was killed. If this matters, compare the fields that the answer repeats from the request.
 //
 //     const AaMessage answer = aaAsk(AaMessage::with(EXAMPLE_REQ_MSG, request, service), patienceUs);
 //     if (answer.size() < sizeof(SExampleResp)) ... none, or a short one
@@ -10,7 +9,7 @@
 #include "AaSysComOwnAddress.h"
 #include <initializer_list>
 
-// An address for one conversation, which may have several turns.
+// An address for one or several requests.
 class AaAsker {
 public:
     AaAsker() = default;
@@ -21,20 +20,20 @@ public:
     }
     AaAsker(const AaAsker&) = delete;
     AaAsker& operator=(const AaAsker&) = delete;
-    explicit operator bool() const { return bool(own_); } // false: no address was to be had
+    explicit operator bool() const { return bool(own_); } // false: no address was free
     TAaSysComSicad address() const { return own_.sicad(); }
 
     bool send(AaMessage request) const { return own_ && request.send(address()); }
-    // The next message to this address that has one of the ids; empty when the time is up. An EU that ends
-    // itself (AaSysComEuEnableCleanup) finds the shutdown message in its queue afterwards, unless it names
-    // that id here; any other ends inside, as in every receive call.
+    // Returns the next message to this address with one of the ids, or an empty object when the time is up.
+    // The shutdown message ends the thread here, as in every receive call. For an EU that ends itself
+    // (AaSysComEuEnableCleanup), it stays in the queue instead, unless its id is listed here.
     AaMessage await(std::initializer_list<TAaSysComMsgId> ids, u32 microseconds) const;
-    // One turn. The answer has the request's id plus one, unless another is named.
+    // Sends a request and returns the answer. Its id is the request's id plus one, unless answerId is given.
     AaMessage ask(AaMessage request, u32 microseconds, TAaSysComMsgId answerId = 0) const;
 
 private:
     AaSysComOwnAddress own_;
-    mutable bool hasGivenUp_ = false; // an answer
+    mutable bool hasGivenUp_ = false; // an answer may still come
 };
 
 inline AaMessage aaAsk(AaMessage request, u32 microseconds, TAaSysComMsgId answerId = 0)
@@ -42,6 +41,6 @@ inline AaMessage aaAsk(AaMessage request, u32 microseconds, TAaSysComMsgId answe
     return AaAsker().ask(std::move(request), microseconds, answerId);
 }
 
-// The receive call below them: nothing but these ids comes out of it.
+// Like AaSysComMsgReceiveSelective, but returns only messages with these ids.
 constexpr size_t aaSysComMostAnswerIds = 14;
 void* aaSysComReceiveOnly(u32 timeout, std::span<const TAaSysComMsgId> ids);

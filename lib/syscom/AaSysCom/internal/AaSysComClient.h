@@ -1,16 +1,16 @@
-// Who has asked a service for something that it keeps: a trace, a search, a frozen log, a name. Known by EU
-// and process, each with its start time, so whoever gets the address or the number next is not taken for it.
+// The client for which a service keeps something: a trace, a search, a frozen log, a name. EU, process and
+// their start times identify it, so that the next owner of its address is not taken for it.
 //
 //     const AaSysComClient client(request.sender());   // while the request is handled
 //     if (client.isGone()) ...                         // every few seconds, or at the next request
 //     if (AaSysComClient(stop.sender()) == client) ... // the same one asks again
 //
-// Of a client on another node only the address is known, and it is never gone unless its node is asked:
+// Of a client on another node, only the address is known. To notice its end, ask its node:
 //
 //     client.watch(own);                               // at its request, and then each second
 //     client.hear(message);                            // each AASYSCOM_USER_LIST_RESP_MSG
 //
-// That node need not answer, so keep what it asked for a limited time as well.
+// The node may not answer, so also limit the time for which you keep something.
 #pragma once
 #include "AaSysComInternal.h"
 
@@ -18,21 +18,21 @@ class AaMessage;
 
 class AaSysComClient {
 public:
-    AaSysComClient() = default; // nobody in particular, and never gone
+    AaSysComClient() = default; // no client; never gone
     explicit AaSysComClient(TAaSysComSicad address);
 
     TAaSysComSicad address() const { return address_; }
     bool isOnThisNode() const { return isHere_; }
-    u32 process() const { return process_; } // 0: on another node, or gone before it could be known
-    // Its EU has ended, or another one has its address: what is sent there reaches a stranger, or nobody.
+    u32 process() const { return process_; } // 0: on another node, or it ended too early
+    // True if its EU has ended, or if another EU owns its address.
     bool isGone() const;
-    // For what belongs to the process, whichever of its EUs has asked.
+    // True if its process has ended. For things that belong to the process and not to one of its EUs.
     bool isProcessGone() const;
 
-    // For one on another node; own is the address of who keeps something for it.
+    // For a client on another node. own: the service's address.
     void watch(TAaSysComSicad own);
-    void hear(const AaMessage& message); // any from there is a sign of life
-    bool isNodeSilent() const;           // it has answered before, but sent nothing for a minute
+    void hear(const AaMessage& message); // any message from its node is a sign of life
+    bool isNodeSilent() const;           // it answered before, but has sent nothing for a minute
 
     bool operator==(const AaSysComClient& other) const;
 
@@ -43,8 +43,8 @@ private:
     u32 process_ = 0;
     u64 processStart_ = 0;
     u32 watchedSeconds_ = 0, silentSeconds_ = 0;
-    // In how many of its node's last answers, once one has named it: a list has a limit, and a tool that is
-    // reached by a hop of its own stands in none.
+    // The number of its node's latest answers that did not list it. Empty until an answer has listed it,
+    // because lists are limited, and a tool with its own hop is in none.
     std::optional<u32> missing_;
     bool hasNodeAnswered_ = false;
 };

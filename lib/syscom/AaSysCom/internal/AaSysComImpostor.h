@@ -1,20 +1,20 @@
-// Some services obey their own node only, and know a node by the sender in the header, where a peer can write
-// what it likes. So links and gateways ask here before they hand a message to the router. The test port does
-// not: it speaks in the node's name by design.
+// Some services only obey their own node, which they recognise by the sender in the header. But a peer can
+// write any sender there. So links and gateways call aaSysComIsImpostor before they pass a message to the
+// router. The test port does not, because it sends in the node's name by design.
 #pragma once
 #include "AaSysCom.h"
 
 inline constexpr TAaSysComCpid aaSysComAccountServiceCpid = 0x63E, aaSysComPacketCaptureCpid = 0x655,
                                aaSysComSupervisionCpid = 0x615;
 
-// Nothing that is published is for these.
+// True for services that never get publications.
 constexpr bool aaSysComTakesOrdersOnly(TAaSysComCpid service)
 {
     return service == aaSysComAccountServiceCpid || service == aaSysComPacketCaptureCpid ||
            service == AASYSCOM_INTERNAL_CONTROL_CPID;
 }
 
-// True, with a warning and a drop record of dropper (the door's CPID), when a header from outside is for such
-// a service, for the supervision or for the echo, which would send it on, and names a sender on this node. The
-// caller throws the message away.
+// True if a message from outside names a sender on this node and is for such a service, for the supervision,
+// or for the echo service, which would send it on. Then the caller must destroy it; a warning and a drop
+// record under dropper, the CPID of the link or gateway, are already written.
 bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper);

@@ -1,10 +1,10 @@
-// What the parts of SysCom share: the node-wide records, where this process maps them, the event hooks, and
-// the two ways in and out of the message road (admission and drop).
+// Shared by all parts of SysCom: the node-wide tables and where this process maps them, the event hooks, and
+// the functions that admit and drop messages.
 //
-// Shared memory is written by any process of the node and stays mapped until the process ends, so a pointer
-// read here never dangles; a NULL pointer means "not started" or "stopped". AaSysComRegistryLock serialises
-// changes of the dynamic CPIDs and of the routing tables; readers take no lock. Nothing sends, allocates or
-// prints under it.
+// Any process of the node may write to this shared memory. It stays mapped until the process ends, so
+// pointers to it stay valid. A NULL pointer means that SysCom is not started, or stopped. Changes of the
+// dynamic CPIDs and of the routing tables need AaSysComRegistryLock; readers take no lock. Don't send,
+// allocate or print while holding it.
 #pragma once
 #include "AaNodeLock.h"
 #include "AaSysCom.h"
@@ -15,12 +15,12 @@
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
-    std::atomic<u16> ownNid; // 0 not yet known, as the next three
+    std::atomic<u16> ownNid; // 0: not yet known, as the next three
     std::atomic<u16> masterNid;
     u32 reserved;
     std::atomic<u16> dynamicCpidFirst;
     std::atomic<u16> dynamicCpidLast;
-    u32 maxCpids; // CPIDs are below it
+    u32 maxCpids; // CPIDs are lower
     u32 gwPriority;
     u32 gwStackSize;
     std::atomic<u32> users; // a statistic, as the next three
@@ -40,14 +40,14 @@ static_assert(sizeof(SAaSysComInfo) == 60 && offsetof(SAaSysComInfo, maxCpids) =
 
 constexpr u32 aaSysComCpidFree = 0xFFFFFFFF;
 
-// The name of a CPID is known to the process that set it: which process, and where in its own table.
+// Where to find the name of a CPID: the process that set it, and the index in this process's own table.
 struct AaSysComNameSlot {
     u32 pid;
     u32 index;
 };
 static_assert(sizeof(std::atomic<AaSysComNameSlot>) == 8);
 
-// Tells whether the EU id in the CPID table still means the thread that registered.
+// Shows whether the EU id in the CPID table still belongs to the thread that registered.
 struct AaSysComOwnerMark {
     u32 euId;
     u32 startTime; // low half of aaThreadStartTime
@@ -55,7 +55,7 @@ struct AaSysComOwnerMark {
 };
 static_assert(sizeof(std::atomic<AaSysComOwnerMark>) == 8);
 
-// Who holds the two named semaphores.
+// The holders of the two named semaphores.
 struct AaSysComLockHolders {
     AaNodeLockHolder registry;
     AaNodeLockHolder errorList;
@@ -69,7 +69,7 @@ struct AaSysComShared {
     std::atomic<AaSysComLockHolders*> holders{nullptr};
     std::atomic<SAaSem*> registrySem{nullptr};
     std::atomic<SAaSem*> errorListSem{nullptr};
-    // After the exit threads may still hold the two: they are set aside, not freed.
+    // The two semaphores after the stop. Threads may still hold them, so they are not freed.
     std::atomic<SAaSem*> formerRegistrySem{nullptr};
     std::atomic<SAaSem*> formerErrorListSem{nullptr};
 };
@@ -95,7 +95,7 @@ public:
     explicit operator bool() const { return sem_ && holders_; }
 
 private:
-    AaCancelGuard cancel_; // first: cancellation returns only after the lock
+    AaCancelGuard cancel_; // first, so that it is destroyed after the lock is released
     SAaSem* const sem_;
     AaSysComLockHolders* const holders_;
 };
@@ -109,7 +109,7 @@ inline u16 aaSysComOwnNid()
     const SAaSysComInfo* info = aaSysComInfo();
     return info ? info->ownNid.load(std::memory_order_relaxed) : 0;
 }
-// The EU that owns a CPID, 0 when nobody does.
+// The EU that owns a CPID, or 0.
 inline u32 aaSysComCpidOwner(u32 cpid)
 {
     const SAaSysComInfo* info = aaSysComInfo();
@@ -119,7 +119,7 @@ inline u32 aaSysComCpidOwner(u32 cpid)
     const u32 owner = cpids[cpid].load(std::memory_order_acquire);
     return owner == aaSysComCpidFree ? 0 : owner;
 }
-// The EU that has an address of this node; 0 when nobody does, nothing for an address elsewhere.
+// The EU that owns an address of this node, or 0. Empty for an address on another node.
 inline std::optional<u32> aaSysComOwnerHere(u32 address)
 {
     const u16 nid = aaSysComNid(address);
@@ -128,7 +128,7 @@ inline std::optional<u32> aaSysComOwnerHere(u32 address)
     return aaSysComCpidOwner(aaSysComCpid(address));
 }
 
-// R&D parameters that are looked at for every message, kept current by an observer.
+// R&D parameters that are needed for every message. An observer keeps them up to date.
 struct AaSysComFlags {
     std::atomic<u32> largePoolNoLimit{0};    // 0x3F0013
     std::atomic<u32> largeReroute{0};        // 0x3F002C
@@ -138,17 +138,17 @@ struct AaSysComFlags {
 };
 extern AaSysComFlags aaSysComFlags;
 
-// Message events go to the listeners of this process, while there are any.
+// Message events, for the listeners of this process.
 enum AaSysComMsgEvent : u32 {
     AaSysComMsgEvent_Sent = 2,
     AaSysComMsgEvent_Received = 3,
     AaSysComMsgEvent_Created = 4,
     AaSysComMsgEvent_Destroyed = 5
 };
-extern std::atomic<u32> aaSysComTracing;                       // 1 while somebody listens
-extern std::atomic<const std::atomic<u32>*> aaSysComTraceGate; // not 0 while the listeners want to be called
+extern std::atomic<u32> aaSysComTracing;                       // 1 while there are listeners
+extern std::atomic<const std::atomic<u32>*> aaSysComTraceGate; // its word is 0 while no listener needs a call
 void AaSysComHandleMsgEvent(u32 event, void* message);
-// A listener that has nothing to do while the word is 0, and then costs nothing. The word must stay mapped.
+// Adds a listener that needs no calls while the word is 0. The word must stay mapped.
 void aaSysComListenWhile(u32 event, TAaSysComMsgEventListener listener, const std::atomic<u32>& word);
 inline void aaSysComTrace(AaSysComMsgEvent event, void* message)
 {
@@ -156,7 +156,7 @@ inline void aaSysComTrace(AaSysComMsgEvent event, void* message)
         AaSysComHandleMsgEvent(event, message);
 }
 
-// Statistics events, likewise.
+// Statistics events, for the listeners of this process.
 enum AaSysComStatistic : u32 {
     AaSysComStatistic_RxTotal = 0,
     AaSysComStatistic_RxDiscarded = 1,
@@ -182,8 +182,8 @@ inline void aaSysComCount(AaSysComStatistic event, u32 value = 1)
         AaSysComHandleStatisticsEvent(event, value);
 }
 
-// Timing of the receive calls: NULL while it is off. start is what ticks() gave when the call began; message
-// may be NULL.
+// Measures the receive calls; NULL while this is off. start: the result of ticks() at the beginning of the
+// call. message may be NULL.
 struct AaSysComReceiveTiming {
     u64 (*ticks)();
     void (*fromTransport)(u64 start, const void* message, const char* function);
@@ -210,37 +210,36 @@ enum class AaSysComDrop : u32 {
 };
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);
-// Whoever carries messages off the node asks this before it prints that one is lost or late, and only then. A
-// peer may be away for months: each line is printed for the first message to its node, and then once in five
-// seconds, after a sum of what was left out. Lines of the log travel too: a line about the loss of some
-// becomes the next message, and so on for ever. And the broker calls a master that is away until it comes
-// back. So what befalls these two is told once a minute.
+// True if a line about a lost or late message should be logged now. Call this only if you then log the line.
+// A peer may be away for months, so each line is logged at most once in five seconds for each node, after the
+// number of lines left out. Messages from the log service and from the local broker get one line a minute:
+// log lines are messages too, so a line about a lost one could cause the next, and the broker calls a missing
+// master until it is back.
 bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::source_location::current());
-// The same for a line about input that is refused, of which a stranger can send any amount.
+// The same for a line about refused input, because a peer can send any amount of it.
 bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());
-// And about a message that has no taker here: another node may send to an ended application for years. What
-// this node's own send is always told.
+// The same for a line about a message that cannot be delivered on this node: another node may send to an
+// ended application for years. Lines about messages from this node's applications are always logged.
 bool aaSysComShouldLogRefusal(const void* header,
                               std::source_location line = std::source_location::current());
 
-// Every message that enters the node, whatever brought it, passes here before the router sees it. The message
-// lies in a pool buffer that holds at least receivedBytes; its header is not believed. A large message never
-// crosses a node's border, since its descriptor names memory of the node that made it. False: recorded as a
-// drop of dropper (a link's or gateway's CPID) and destroyed.
+// Checks a message that enters the node. Every link and gateway calls this before the router gets the
+// message. The message must be in a pool buffer of at least receivedBytes bytes. Large messages are refused,
+// because their descriptor refers to memory of the node that made them. False: the message was refused and
+// destroyed, with a drop record under dropper, the CPID of the link or gateway.
 bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper);
-// The same for bytes that lie outside the pool: a message of its own, or NULL.
+// The same for bytes outside the pool. Returns a new message, or NULL.
 void* aaSysComAdmitCopy(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper);
-// True when received bytes are a whole message that may enter.
+// True if the received bytes are a complete message that may enter.
 bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes);
 
-// The way of a sent message; consumes it.
+// Delivers a message, or passes it to a link; consumes it.
 void AaSysComRouter_RouteMsg(void** message, u32 priority, u32 socketFilter);
-// 1 when the calling EU may have the message; otherwise it is dropped.
+// Returns 1 if the calling EU may receive the message. Otherwise drops it and returns 0.
 u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function);
-// Stamps and forwards an echo-route request: 1 when it is gone, 0 when the caller keeps it.
+// Adds a time stamp to an echo-route request and forwards it. Returns 0 if the caller keeps it.
 u32 AaSysComControlHandleEchoRouteReq(void** message);
 
-// Frees the CPIDs of threads that no longer exist, and then what they left in the message pool; the number of
-// CPIDs. The CE calls it about once a second: a killed process cannot do it, and a thread id may come back as
-// somebody else.
+// Frees the CPIDs of threads that have ended, and then their messages. Returns the number of CPIDs. The CE
+// calls this once a second, because killed processes cannot, and a new thread may get the same id.
 u32 aaSysComFreeDeadCpids();

@@ -1,10 +1,10 @@
-// Large messages: the message carries a descriptor; the payload follows it inline while it fits into a normal
-// message, and otherwise lies in a shared-memory object of its own, which belongs to whoever owns the
+// Large messages contain a descriptor of their payload. A payload that fits into a normal message follows the
+// descriptor (inline). Any other payload is a shared-memory object, which belongs to the owner of the
 // message.
 //
-// A descriptor names a mapping of the process that looked at the payload last. Only that process may unmap
-// it: others see the address as "not mapped". A process that dies with a large message leaves the object to
-// the transport's clean-up, which frees it through msgCleanupCallbacksTable.
+// The descriptor contains the address at which a process has mapped the object. It is valid only in this
+// process (mapper), and only this process unmaps it. If the owner of a large message dies, the transport's
+// clean-up frees the object through msgCleanupCallbacksTable.
 #pragma once
 #include "AaSysComMsg.h"
 #include "IPC.h"
@@ -13,7 +13,7 @@ struct SAaSysComLargeMsgDescriptor {
     u32 format; // 1
     u32 size;   // of the real payload
     u32 location;
-    u32 mapper;  // process id behind address
+    u32 mapper;  // the process in which address is valid
     u64 address; // 0: not mapped
     char id[256];
 };
@@ -46,14 +46,14 @@ void AaSysComLargePoolUnreserve(u32 bytes);
 u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message);
 u32 AaSysComLargeMsgSanityCheck(const void* message, u32 severity, u32 feature, const char* text);
 
-// The real payload of a large message, mapped when needed, or NULL; its size.
+// The payload of a large message, mapped if necessary, or NULL; and its size.
 void* aaSysComLargePayload(void* message, const char* function);
 u32 aaSysComLargePayloadSize(const void* message);
-// Copy a piece of a payload that aaSysComLargePayload has found; the caller checks that it lies within. They
-// go past the mapping: for who touches each page once, its fault costs many times the copy.
+// Copy a part of a payload that aaSysComLargePayload has returned. The caller checks the range. They access
+// the object as a file, because page faults of a mapping that is used only once cost much more than the copy.
 void aaSysComLargeRead(void* message, u32 offset, void* bytes, u32 size);
 void aaSysComLargeWrite(void* message, u32 offset, const void* bytes, u32 size);
-// Before a large message changes its owner.
+// Unmaps the payload. Call this before the message gets another owner.
 void aaSysComLargeRelease(void* message);
 u32 aaSysComLargeSupport(); // non-zero when this EU or EE takes large messages
 

@@ -1,5 +1,5 @@
-// The message header's fields. They are big-endian bytes everywhere: in the pool, on sockets, in drop
-// records. This is the only place that knows where they lie.
+// The fields of the message header. They are big-endian everywhere: in the pool, on sockets, in drop records.
+// Only this file knows their offsets.
 #pragma once
 #include "AaSysComTypes.h"
 #include "AaWire.h"
@@ -19,8 +19,8 @@ enum AaSysComApf : u32 {
     AaSysComApf_Little = 3
 };
 
-// Records that gateways send to their own EUs through the pool: an id in bytes 2 and 3, but no header. What
-// lies where the flags would be means nothing.
+// True for the ids of records that gateways send to their own EUs through the pool. These records have an id
+// in bytes 2 and 3, but no other header fields.
 constexpr bool aaSysComIsForeign(u16 id)
 {
     constexpr u16 ids[] = {0x41B, 0x4FD, 0x4FE,  0x4FF,  0x511,  0x512,  0x513,  0x514, 0x515,
@@ -122,7 +122,7 @@ inline void setApf(void* m, u32 v)
     setFlags(m, u16((flags(m) & ~apfMask) | v << 2));
 }
 
-// The bytes behind the header, without a trailer. For a large message these are the descriptor.
+// The bytes after the header, without the trailer. In a large message, this is the descriptor.
 inline u8* payload(void* m)
 {
     return static_cast<u8*>(m) + aaSysComHeaderSize;

@@ -1,4 +1,4 @@
-// An address of the calling thread for the time of a scope, with a queue if it had none: to ask somebody.
+// Gives the calling thread an address for a scope, and a queue if it has none, to receive an answer.
 #pragma once
 #include "AaSysCom.h"
 
@@ -9,13 +9,13 @@ public:
     AaSysComOwnAddress(const AaSysComOwnAddress&) = delete;
     AaSysComOwnAddress& operator=(const AaSysComOwnAddress&) = delete;
     explicit operator bool() const { return valid_; }
-    // Of this node by its id, or as "local" while it has none.
+    // With this node's id, or AASYSCOM_NODE_LOCAL while the id is not known.
     TAaSysComSicad sicad() const
     {
         const TAaSysComNid own = AaSysComGetOwnNid();
         return AaSysComSicadGet(cpid_, own ? own : TAaSysComNid(AASYSCOM_NODE_LOCAL));
     }
-    // Something may still come for it that nobody waits for: for a minute the node gives it out last.
+    // Call this if a late answer may still come. For a minute, the node then assigns other addresses first.
     void expectLateAnswer() const;
 
 private:

@@ -1,7 +1,7 @@
 #pragma once
 #include "AaSysCom.h"
 
-// Whether that is this node, named by its id or as "local".
+// True for this node's id and for AASYSCOM_NODE_LOCAL.
 inline bool aaSysComIsOwnNode(u32 nid)
 {
     return nid == AASYSCOM_NODE_LOCAL || nid == AaSysComGetOwnNid();

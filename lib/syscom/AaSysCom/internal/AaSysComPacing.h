@@ -1,25 +1,25 @@
-// How long a thread waits for others, and what a reader gets that leaves its messages unread.
+// Limits how long a thread waits for slow receivers, and how many unread messages a receiver may have.
 #pragma once
 #include "AaSysCom.h"
 
-// How long the calling thread may wait for a node or a reader that takes nothing: a quarter of a second.
-// UDPCP needs a tenth to send a lost datagram again, and its peer takes nothing else until then. A supervised
-// thread waits less the more of its interval has passed, and not at all when it is over: so its next ping is
-// in time, however much it sends. Threads that others wait for never wait: the daemon's, those that serve a
-// link, and tag observers, which run under the tag lock.
+// How long the calling thread may wait for a node or an EU that takes no messages: at most a quarter of a
+// second. UDPCP needs a tenth of a second to send a lost datagram again, and its peer takes no other message
+// until then. A supervised thread waits less the more of its interval has passed, so that its next ping is in
+// time however much it sends. Threads on which others depend never wait: the daemon's threads, threads that
+// serve a link, and tag observers, which run with the tag lock held.
 constexpr u32 aaSysComMostPatienceMs = 250;
 u32 aaSysComPatienceMs();
-// True when a supervised thread has let its interval pass.
+// True if the calling thread is supervised and its interval is over.
 bool aaSysComIsLate();
 // The calling thread must ping its supervision within this many nanoseconds. 0: it is not supervised.
 void aaSysComSetPingDue(u64 nanoseconds);
 
-// False for an EU of this node that leaves too much unread. The caller then keeps back or leaves out what it
-// would send. Unread messages may take a sixteenth of the pool, and less when less of it is free: a quarter
-// of that when half is free, a sixteenth of that when a quarter is. So readers that are stuck cannot fill the
-// pool together. Each unread message counts as long as the next one, but while less than a sixteenth of the
-// pool is in use, the unread ones cannot be too much. An EU that has read everything gets the next message.
+// False if an EU of this node has too many unread messages. The caller then delays or omits its next message,
+// which has payloadSize bytes. Unread messages may take a sixteenth of an empty pool, a 64th of a pool that
+// is half free, and a 256th if a quarter is free, so that several stuck EUs cannot fill the pool together.
+// Each unread message is counted with the size of the next one. While less than a sixteenth of the pool is in
+// use, the result is always true. An EU that has read everything gets the next message.
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256);
-// For calls that send on their caller's behalf, before they take a lock: waits while the EU that reads what
-// they send does not keep up. So applications that call faster than it reads leave room in the pool.
+// Waits while reader has too many unread messages. Functions that send to a service call this before they
+// take a lock. So applications that call them too fast cannot fill the pool.
 void aaSysComPaceCaller(TAaSysComSicad reader);

@@ -1,9 +1,9 @@
 // The routing tables: links, hops, binds and large-message reroutings, each a shared-memory object of fixed
 // records.
 //
-// A record's state tells how far a scan goes: the first never-used one ends it, removed ones are skipped and
-// used again. Changes are made under AaSysComRegistryLock; lookups take no lock, so a record is filled first
-// and put in use last.
+// A search ends at the first record that was never used. It skips removed records, which may be used again.
+// Change the tables only with AaSysComRegistryLock held. Lookups take no lock, so a record is filled before
+// its state changes to "in use".
 #pragma once
 #include "AaSysComTypes.h"
 
@@ -51,7 +51,7 @@ const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message);
 TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop);
 const SAaSysComLargeMsgReroutingInfo* findLMsgReroutingInfo(TAaSysComSicad receiver);
 
-// Changes, with the lock held. Results are ids, 0 on failure.
+// Changes. Call these with the lock held. They return ids, or 0 on failure.
 u32 AaSysComRoutingTableAddLink(u32 linkId, TAaSysComCpid cpid, u32 headerArea, u32 trailerArea,
                                 u32 maxPduSize);
 u32 AaSysComRoutingTableRemoveLink(u32 linkId);
@@ -64,7 +64,7 @@ u32 AaSysComRoutingTableGetBindId(TAaSysComSicad destination, u32 linkId, u32* b
 void AaSysComRoutingTableSetHopQos(u32 hopId, u32 qos);
 u32 AaSysComRoutingTableGetHopQos(u32 hopId);
 
-// For listings: copies (pooled memory, cleared by their free call), visits of the records in use, texts.
+// For lists: copies of a table (to release with the Free call), visits of all records in use, and texts.
 u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** hops);
 void AaSysComRoutingFreeAddedHopsCopy(SAaSysComHop** hops);
 u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** binds);

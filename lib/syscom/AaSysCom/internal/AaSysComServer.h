@@ -1,5 +1,5 @@
-// The loop of an EU that serves requests: a table of id, least payload and handler. It lives on that EU's
-// stack.
+// The loop of an EU that serves requests. Each row has a message id, the least payload size and a handler.
+// Create the server on the EU's stack.
 //
 //     AaServer server(print, "ExampleThread", {
 //         {EXAMPLE_GET_REQ_MSG, sizeof(SExampleGetReq), [&](AaMessage& request) { ... }},
@@ -7,7 +7,7 @@
 //     });
 //     server.run();
 //
-// Anybody can send any id: a row for a timer's tick or an inner record checks its own state before it acts.
+// Any process can send any id, so handlers of timer ticks and internal records must check their own state.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaMessage.h"
@@ -16,7 +16,7 @@
 
 class AaServer {
 public:
-    using Handler = std::function<void(AaMessage&)>; // may keep or send the message; else it is destroyed
+    using Handler = std::function<void(AaMessage&)>; // may keep or send the message, else it is destroyed
     struct Row {
         TAaSysComMsgId id;
         u32 leastPayload;
@@ -24,15 +24,15 @@ public:
     };
 
     AaServer(AaFeaturePrint print, const char* name, std::vector<Row> rows);
-    // For an EU that does not tell its messages apart by id alone: all but the shutdown message go there.
+    // Sends all messages except the shutdown message to one handler, if their ids don't distinguish them.
     explicit AaServer(Handler everything);
 
-    // In place of a warning: for an id without a row, and for a payload that is shorter than its row asks.
+    // Called instead of logging a warning: for an id without a row, and for a payload that is too short.
     Handler onUnknown, onShort;
 
-    // Until stop(), the shutdown message (after its row, if it has one) or the end of the transport.
+    // Serves until stop(), the shutdown message (after its row, if it has one) or the end of the transport.
     void run();
-    // One message, or none within the time; false when it is over.
+    // Serves one message, or none if the time is up first. Returns false when the loop must end.
     bool serve(u32 microseconds);
     void dispatch(AaMessage& message);
     void stop() { isOver_ = true; }

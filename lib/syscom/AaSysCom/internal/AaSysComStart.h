@@ -1,9 +1,9 @@
-// The parts that SysCom's start and stop bring up and down, in the order in which they need each other.
+// The start and stop functions of SysCom's parts.
 //
 // CE start: registry, error list, drop history, large-message reroutings, message statistics, router; later,
-// with the configuration at hand, large messages. EE start: the same order. A part that fails prints why;
-// what needs it then refuses its work. At the stop of a process its mappings stay: other threads may still
-// read them.
+// when the configuration is available, large messages. An EE starts in the same order. A part that fails
+// prints the reason, and calls that need it then fail. Mappings stay when a process stops, because other
+// threads may still read them.
 #pragma once
 #include "AaSysComTypes.h"
 
@@ -18,7 +18,7 @@ bool aaSysComErrorListInitCe();
 bool aaSysComErrorListInitEe();
 void aaSysComErrorListExitCe();
 void aaSysComErrorListExitEe();
-// The CE calls it once a second: a process may end without cancelling, and the list is short.
+// Removes subscribers that ended without unsubscribing. The CE calls this once a second.
 void aaSysComForgetOwnerlessSubscribers();
 
 // The drop history's size comes from an R&D parameter.
@@ -38,25 +38,25 @@ void aaSysComMsgStatsExitCE();
 void AaSysComRouter_InitCe();
 void AaSysComRouter_InitEe();
 void AaSysComRouter_ExitCe();
-// Tells the EUs of this process to end, waits for them at most 500 ms and frees their CPIDs.
+// Sends the shutdown message to this process's EUs, waits at most 500 ms for them and frees their CPIDs.
 void AaSysComRouter_ExitEe();
 
 // Message events, statistics and receive timing of a process.
 void AaSysComEventListenersInit();
 void AaSysComMsgRcvProcessingTimeInit();
 
-// EUs of the CE: the node's echo, drain and management CPIDs, and the one that changes the links.
+// EUs of the CE: the node's echo, drain and management CPIDs, and the EU that changes the links.
 void AaSysComControlInit();
 void AaSysComInternalControlInit();
 
-// Large-message gateway, in the CE. 0 started.
+// The large-message gateway in the CE. Returns 0 if it was started.
 u32 AaSysComCreateAndStartLargeMsgGw();
 void AaSysComShutdownLargeMsgGw();
 
-// Reads the route files of a folder, in an EU of its own; join 1 waits for it.
+// Reads the route files of a folder in a new EU. join 1 waits for its end.
 void AaSysComRouteCfgReadXml(const char* directory, u32 join);
 
-// Files that troubleshooting snapshots take along.
+// Add files to troubleshooting snapshots.
 void AaSysComTrblRegisterCpidInfoFile();
 void AaSysComTrblRegisterRouteInfoFile();
 void AaSysComTrblRegisterDropInfoFile();

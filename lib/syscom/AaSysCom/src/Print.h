@@ -17,7 +17,7 @@ inline bool sysComHasMessage(const void* message, const char* function)
     return false;
 }
 
-// A message with the id of a gateway's own records is never taken for a large one.
+// False for the ids of gateway records, which are never treated as large messages.
 inline bool sysComMayBeLarge(u16 id, const char* function)
 {
     if (!aaSysComIsForeign(id))

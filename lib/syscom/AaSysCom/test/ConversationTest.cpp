@@ -94,7 +94,7 @@ AA_CHILD(serverWithoutTransport)
     return 0;
 }
 
-// With large messages the end of a queue receives what is left in it, and a receive call may end the thread.
+// With large messages, destroying a queue receives the rest, and a receive call may end the thread.
 AA_CHILD(stopWhileAsking)
 {
     SysComNode::attach();

@@ -83,7 +83,7 @@ TEST(AaSysComLosses, EachLossIsLoggedOnceForAnAbsentNode)
     EXPECT_FALSE(shouldLog(0x13010701));
     EXPECT_TRUE(shouldLog(0x13020700));
     u32 logged = 0;
-    for (u32 node = 1; node <= 9999; ++node) // made up by somebody
+    for (u32 node = 1; node <= 9999; ++node) // invented by a peer
         logged += shouldLog(node << 16);
     EXPECT_LT(logged, 2500u);
 }

@@ -1,4 +1,4 @@
-// Processes that end, in order or killed, while others go on sending to them.
+// Processes that end or are killed while others continue to send to them.
 #include "AaMessage.h"
 #include "AaSysComClient.h"
 #include "AaSysComOwnAddress.h"
@@ -98,7 +98,7 @@ TEST_F(EndedProcesses, KilledProcessesLeaveNoAddressesAndNoMessages)
         sendToAll(1);
         return !AaSysComUserQueryEuid(firstCpid) && AaSysComGetIpcMessagePoolFreeSize() >= freeBefore;
     }));
-    // Nor do they stay in the list of those who want to know of errors, which has room for 35.
+    // They also leave the list of error subscribers, which has room for 35.
     u32 subscribers = 0;
     EXPECT_TRUE(waitFor([&] {
         subscribers += AaSysComRegisterForErrors(0x12000700 + subscribers);
@@ -139,7 +139,7 @@ TEST_F(EndedProcesses, AClientElsewhereIsGoneWhenItsNodeNamesItNoMore)
              {{user, another, another}, true},
              {{aaSwap(user), another, another}, true}, // from a node of the other byte order
              {{user, another, user, another}, false},
-             {{another, another, another}, false}}) { // its node does not know it, and still it has asked
+             {{another, another, another}, false}}) { // its node does not list it
         AaSysComClient asked(client);
         for (const u32 named : answers) {
             const AaMessage list =

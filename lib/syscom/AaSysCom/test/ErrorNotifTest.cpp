@@ -28,7 +28,7 @@ TEST_F(CommError, NotifiesEverySubscriber)
     EXPECT_EQ(n.receiver, 0x12010700u);
     EXPECT_EQ(n.payloadSize, 10u);
 
-    AaSysComReportCommError(0x649, 113, &m); // a lost notification makes no further one
+    AaSysComReportCommError(0x649, 113, &m); // a lost notification causes no further one
     EXPECT_EQ(AaSysComMsgReceive(0), nullptr);
     EXPECT_EQ(AaSysComDeregisterForErrors(self), 1u);
     EXPECT_EQ(AaSysComDeregisterForErrors(self), 1u);
@@ -37,7 +37,7 @@ TEST_F(CommError, NotifiesEverySubscriber)
 TEST_F(CommError, ASubscriberThatDoesNotReadLeavesRoomInThePool)
 {
     ASSERT_EQ(AaSysComRegisterForErrors(address()), 1u);
-    for (int i = 0; i < 20000; ++i) { // the pool holds some 16,000 of them
+    for (int i = 0; i < 20000; ++i) { // the pool has room for about 16,000 of them
         void* lost = AaSysComMsgCreate(0x2001, 10, 0x12010700);
         AaSysComReportCommError(0x649, 113, &lost);
     }

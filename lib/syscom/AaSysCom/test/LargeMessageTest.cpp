@@ -107,9 +107,9 @@ TEST_F(LargeMessage, PayloadsOfKilledProcessesAreRemoved)
     EXPECT_EQ(objects(), 3u);
     child.kill(SIGKILL);
     child.wait();
-    TestProcess starter("onlyAttach"); // a process that starts meanwhile must not throw the messages away
+    TestProcess starter("onlyAttach"); // a process that starts meanwhile must not delete the messages
     EXPECT_EQ(starter.wait(), 0);
-    aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
+    aaSysComFreeDeadCpids(); // the node's keeper may do this first
     EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
@@ -136,7 +136,7 @@ TEST_F(LargeMessage, IncompletePayloadsOfKilledProcessesAreRemoved)
     ASSERT_TRUE(WIFSTOPPED(status));
     child.kill(SIGKILL);
     child.wait();
-    aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
+    aaSysComFreeDeadCpids(); // the node's keeper may do this first
     EXPECT_TRUE(waitFor([] { return aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
@@ -170,7 +170,7 @@ TEST_F(LargeMessage, SmallOnesStayInline)
     EXPECT_EQ(AaSysComMsgIsLarge(copy), 0u);
     EXPECT_EQ(AaSysComMsgGetPayloadSize(copy), 65360u);
     AaSysComMsgDestroy(&copy);
-    descriptor(m)->size = 100000; // a lie about what follows
+    descriptor(m)->size = 100000; // more than the payload has
     EXPECT_EQ(AaSysComMsgGetPayload(m), nullptr);
     EXPECT_EQ(AaSysComLargeMsgSanityCheck(m, 3, 0x10000, "test"), 8u);
     AaSysComMsgDestroy(&m);
@@ -193,7 +193,7 @@ TEST_F(LargeMessage, SharesTheNodesPool)
     setrlimit(RLIMIT_NOFILE, &none);
     EXPECT_EQ(AaSysComLargeMsgCreate(1, 100000, 1), nullptr);
     setrlimit(RLIMIT_NOFILE, &files);
-    shm_unlink(descriptor(first)->id); // somebody was faster
+    shm_unlink(descriptor(first)->id); // another process was faster
     AaSysComMsgDestroy(&first);
     EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
 }
@@ -217,7 +217,7 @@ TEST_F(LargeMessage, ForeignObjectsAndMappingsAreLeftAlone)
     EXPECT_EQ(shm_unlink(victim.c_str()), 0);
 }
 
-// A payload object that cannot be removed sends its message to the drain, whose EU is not even there.
+// If a payload object cannot be removed, its message goes to the drain service. Its EU does not exist here.
 AA_CHILD(destroyUnremovable)
 {
     SysComNode::attach();
@@ -259,7 +259,7 @@ TEST_F(LargeMessage, NeedsSupportAtTheReceiver)
         aaMsg::setReceiver(m, self);
         AaSysComMsgSendS(&m, self);
         AaMessage::create(2, 0, self).send(self);
-        const AaMessage next = AaMessage::receive(AASYSCOM_WAIT_FOREVER); // what is refused ends no wait
+        const AaMessage next = AaMessage::receive(AASYSCOM_WAIT_FOREVER); // skips refused messages
         return next.id() == 2 && lastDrop().major == 11 ? 7 : 0;
     };
     void* m = AaSysComLargeMsgCreate(1, 100, 1);

@@ -5,7 +5,7 @@
 #include <fstream>
 
 namespace {
-// What this thread prints to the shell meanwhile.
+// Returns what this thread prints to the shell meanwhile.
 struct ShellText : SAaShellOutput {
     ShellText() : SAaShellOutput{AaShellOutputVPrint, write}
     {

@@ -44,7 +44,7 @@ TEST_F(Message, RefusesWhatDoesNotFit)
     AaSysComMsgDestroy(&largest);
 }
 
-// A message as a gateway hands it over: with a trailer that holds a TTL.
+// A message as it comes from a gateway, with a trailer that contains a TTL.
 static void* withTrailer(u8 ttl)
 {
     void* m = AaSysComMsgCreateInitialized(0x2001, 4 + 8, 0x10110700);

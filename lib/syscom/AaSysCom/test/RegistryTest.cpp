@@ -62,7 +62,7 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree)
     TestProcess child("ownCpids");
     const u16 dynamic = u16(std::stoul(child.readLine()));
     EXPECT_EQ(AaSysComUserQueryEuid(dynamic), u32(child.pid()));
-    EXPECT_EQ(AaSysComUserQueryName(0x651), nullptr); // the text lies in the other process
+    EXPECT_EQ(AaSysComUserQueryName(0x651), nullptr); // only the other process has the text
     aaSysComFreeDeadCpids();
     EXPECT_NE(AaSysComUserQueryEuid(dynamic), 0u);
     child.kill(SIGKILL);
@@ -110,7 +110,7 @@ AA_CHILD(cleanUp)
     return 0;
 }
 
-// Such as the new instance of an application while the old one still stops.
+// This happens if an application starts again while its old process still stops.
 TEST_F(Registry, ASuccessorInAnotherProcessKeepsItsCpid)
 {
     TestProcess old("cleanUp");

@@ -36,7 +36,7 @@ TEST_F(Router, NoLargeMessageGetsTheIdOfAGatewayRecord)
 TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
 {
     const u32 self = address();
-    std::vector<u16> filter(30001, 0x2001); // so long that the next message is there before one is judged
+    std::vector<u16> filter(30001, 0x2001); // so long that the next message arrives before one is checked
     filter[0] = u16(filter.size() - 1);
     const auto send = [&] { AaSysComMsgSendC32(0x2002, nullptr, 0, self, self); };
     constexpr u32 stream = 20000, backlog = 300;
@@ -46,7 +46,7 @@ TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
     AaSysComMsgReceiveSelective(0, filter.data());
     const u64 pace = (aaNow(CLOCK_THREAD_CPUTIME_ID) - start) / backlog * 3 / 4;
 
-    // The stream flows by the receiver's processor time, so it does not run away on a busy machine.
+    // The sender follows the receiver's processor time, so that a busy machine does not change the result.
     clockid_t receiverTime;
     ASSERT_EQ(0, pthread_getcpuclockid(pthread_self(), &receiverTime));
     std::atomic<u32> sent = 0;
@@ -171,7 +171,7 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
         {"claims a payload object", 296, 296, 1, false},
         {"reserved format", 64, 64, 2, false},
     };
-    // A victim that a forged descriptor names.
+    // A shared object that a forged descriptor names.
     const std::string victim = "/QOXMSG-victim-" + std::to_string(getpid());
     const int fd = shm_open(victim.c_str(), O_CREAT | O_RDWR, 0600);
     ASSERT_GE(fd, 0);
@@ -201,7 +201,7 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
     EXPECT_EQ(shm_unlink(victim.c_str()), 0);
 }
 
-// Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
+// Gateways send plain records to their EUs. One has the bits of a large message at the place of the flags.
 TEST_F(Router, NodesThatHangLeaveRoomToTheOthers)
 {
     std::vector<AaMessage> held;
@@ -307,7 +307,7 @@ AA_CHILD(sendOverASlowLink)
     constexpr u32 count = 300; // more than the pool holds
     timeOfSends(count);
     waitFor([] { return AaRtos::accountOf(there).bytes == 0; });
-    const bool loses = taken != count && longestPause < 90 * aaMillisecond; // a busy machine makes it silent
+    const bool loses = taken != count && longestPause < 90 * aaMillisecond; // longer on a busy machine
     aaSysComSetPingDue(aaSecond / 2);
     const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
     aaSysComSetPingDue(0);

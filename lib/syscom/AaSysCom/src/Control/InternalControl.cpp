@@ -1,5 +1,5 @@
-// The EU that changes the links of the node, on behalf of every process. It serves EUs of its own node only:
-// a request from outside could close the ways to all other nodes.
+// This EU changes the node's links for all processes. It serves only EUs of its own node, because a request
+// from outside could close the links to all other nodes.
 #include "AaMem.h"
 #include "AaServiceEu.h"
 #include "AaSysComInternal.h"
@@ -81,7 +81,7 @@ void removeRoute(const AaMessage& request)
                          euName);
 }
 
-// What another node sent was put into the queue by a link's EU, whatever its header says.
+// A message from another node was queued by a link's EU, whatever sender its header names.
 bool isFromThisNode(const void* message)
 {
     return aaSysComOwnerHere(aaMsg::sender(message)) == IPC_sender(message);

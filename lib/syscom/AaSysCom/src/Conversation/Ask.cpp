@@ -10,12 +10,12 @@ AaSysComOwnAddress::~AaSysComOwnAddress()
     if (!valid_)
         return;
     const AaRtos::ThreadStays stays;
-    // A thread that a shutdown message ends has lost its addresses already, perhaps to another thread.
+    // A thread that a shutdown message ends no longer owns its addresses, and another thread may own them.
     if (AaSysComUserQueryEuid(cpid_) == AaProEuCurrent())
         AaSysComUserDeregister(cpid_);
     if (!queueCreated_)
         return;
-    AaRtos::keepMessagesWithoutQueue(); // the answer, above all
+    AaRtos::keepMessagesWithoutQueue(); // the answer must outlive the queue
     AaSysComMsgQueueDelete();
 }
 
@@ -24,8 +24,8 @@ AaMessage AaAsker::await(std::initializer_list<TAaSysComMsgId> ids, u32 microsec
     if (!own_)
         return {};
     const u64 end = aaNow() + u64(microseconds) * 1000;
-    // The queue can be searched by id only. What has such an id but is for another address of this thread
-    // goes back into it; a late answer to an address that the thread has given up is dropped.
+    // The queue can only be searched by id. A message with such an id for another address of this thread goes
+    // back into the queue. A late answer to an address that the thread no longer owns is dropped.
     std::vector<AaMessage> others;
     AaMessage answer;
     for (u32 left = microseconds; (answer = AaMessage(aaSysComReceiveOnly(left, ids)));) {

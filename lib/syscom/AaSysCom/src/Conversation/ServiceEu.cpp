@@ -2,7 +2,7 @@
 #include "AaServiceEu.h"
 #include "AaServiceShutdown.h"
 
-// Lies on the stack of the starting thread, which goes on when this is decided.
+// On the stack of the starting thread, which waits until "decided" is posted.
 struct AaServiceEu::Starting {
     AaServiceEu& eu;
     SAaSem* decided;
@@ -11,7 +11,7 @@ struct AaServiceEu::Starting {
 
 namespace {
 
-// Also when the EU is ended while it serves. One that was started meanwhile is not meant.
+// Marks the service as ended when its EU ends for any reason, unless a new EU has been started meanwhile.
 class Serving {
 public:
     explicit Serving(std::atomic<TAaProEuId>& eu) : eu_(eu) {}
@@ -42,7 +42,7 @@ bool AaServiceEu::takeCpids(Starting& starting)
     return starting.hasCpids = true;
 }
 
-// Another EU may have taken them over.
+// Skips CPIDs that another EU has taken over.
 void AaServiceEu::releaseCpids() const
 {
     for (const TAaSysComCpid cpid : settings_.cpids)
@@ -91,7 +91,7 @@ void AaServiceEu::stop()
         serving_.wait(eu);
 }
 
-// Anybody can send the message.
+// Any process can send the message, so isStopping_ is the order.
 AaServer::Row AaServiceEu::stopRow(AaServer& server) const
 {
     return {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, [this, &server](AaMessage&) {

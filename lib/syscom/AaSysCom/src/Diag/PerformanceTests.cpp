@@ -1,4 +1,4 @@
-// The shell command "syscom": how long messages take to a node's echo address and back.
+// The shell command "syscom" measures how long messages take to a node's echo address and back.
 #include "AaClock.h"
 #include "AaOptions.h"
 #include "AaShellAsker.h"
@@ -15,7 +15,7 @@ constexpr TAaSysComMsgId messageId = 0x0976;
 constexpr u32 answerUs = 1000000;
 
 struct Load {
-    u16 node; // 0: the own one
+    u16 node; // 0: this node
     u32 count;
     u16 size;
 
@@ -36,7 +36,7 @@ AaMessage createMessage(const Load& load, const char* step, const AaShellLines& 
     return message;
 }
 
-// False also once the operator has left.
+// Returns false on a time-out, and if the operator has left the shell.
 bool receiveAnswer(const AaAsker& asker, u32 number, const char* step, const AaShellLines& output)
 {
     constexpr u32 lookInterval = 256;
@@ -48,7 +48,7 @@ bool receiveAnswer(const AaAsker& asker, u32 number, const char* step, const AaS
     return false;
 }
 
-// One message after the other; messages per second, 0 after a failure.
+// Sends one message after the other. Returns the messages per second, or 0 on failure.
 u32 ping(const Load& load, const AaShellLines& output, bool printResult)
 {
     static constexpr char step[] = "AaSysComPingTest";
@@ -80,7 +80,7 @@ u32 ping(const Load& load, const AaShellLines& output, bool printResult)
     return rate;
 }
 
-// All at once, as far as the message pool allows: a node ends when it is empty.
+// Sends all messages at once, but uses only half of the pool: a node ends when it is exhausted.
 void flood(const Load& load, const AaShellLines& output)
 {
     static constexpr char step[] = "sysComFloodTest";
@@ -164,7 +164,7 @@ bool parse(const char* text, int base, i64 lowest, i64 highest, auto& value)
     return number >= lowest && number <= highest;
 }
 
-// The values stand behind the option in a fixed order.
+// The values follow the option in a fixed order.
 void runTest(int option, i32 argc, char** argv, const AaShellLines& output)
 {
     const bool repeated = option == 'm';

@@ -16,11 +16,11 @@
 namespace {
 constexpr AaFeaturePrint linkPrint{aaRadKey("AaSysComLink")};
 
-// A command with one option: print the table here or there.
+// A command that prints a table to the shell or to the system log.
 struct TableCommand {
     AaFeaturePrint log;
     const char* title;
-    const char* action; // of the options that print
+    const char* action; // the help text of the options that print
     void (*print)(const AaShellLines& output);
 };
 
@@ -92,7 +92,7 @@ void printLinks(const AaShellLines& output)
                    link.headerArea, link.trailerArea, link.maxPduSize);
 }
 
-// A row whose text another part of SysCom knows.
+// Prints a record with SysCom's function for its text.
 template <auto format, class Record>
 auto printRecord(const Record* record, void* context)
 {

@@ -1,7 +1,7 @@
 #pragma once
 #include "AaShellLines.h"
 
-// What "-t" chose for later commands of this process.
+// The option "-t" sets this for later commands of the process.
 inline constinit std::atomic<bool> shellPrintsToLog{false};
 
 i32 AaSysComPerfShellCommand(i32 argc, char** argv);

@@ -4,8 +4,8 @@
 //     16  robust mutex, held only while the next index is taken
 //     56  capacity records of 44 bytes
 //
-// A record is filled outside the lock; a reader may see one that is being written. A writer that is killed
-// leaves at most such a record.
+// Records are written without the lock, so a reader may see an incomplete record, and a killed writer may
+// leave one.
 #include "AaAssert.h"
 #include "AaClock.h"
 #include "AaConfigRad.h"
@@ -56,7 +56,7 @@ u32 poolSize(const SAaSysComInfo* info)
     return capacity ? capacity * u32(sizeof(SAaSysComMsgDropHistoryElement)) + 60 : 104;
 }
 
-// The lock of another thread's death is repaired by the lock itself: the index is one word.
+// The lock repairs itself after its owner's death, and the index is one word, so it is always valid.
 u32 takeIndex(Ring* r)
 {
     AaSharedLock lock(&r->mutex);
@@ -77,7 +77,7 @@ bool initMutex(pthread_mutex_t* mutex)
     return error == 0;
 }
 
-// Visits the records from the oldest on, until the visitor answers false.
+// Visits the records, the oldest first, until the visitor returns false.
 template <class Visit>
 void walk(const Ring* r, Visit&& visit)
 {
@@ -255,7 +255,7 @@ void AaSysComMsgDropHistoryExitEe()
 
 namespace {
 
-using Line = std::tuple<const char*, u32, u32>; // file, number and node, or one of the two
+using Line = std::tuple<const char*, u32, u32>; // file, line and node; or a tireless sender's CPID
 
 bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
 {
@@ -269,7 +269,7 @@ bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
         if (lines.size() >= mostLines && full.count(60 * aaSecond))
             lines.clear();
         const bool hasPlace = lines.size() < mostLines || lines.contains(about);
-        count = lines[hasPlace ? about : Line()].count(pause); // a peer may make up any number of nodes
+        count = lines[hasPlace ? about : Line()].count(pause); // a peer may invent any number of nodes
     }
     if (count > 1)
         print.wrn("%u more lines like the next one were left out", count - 1);
@@ -292,7 +292,7 @@ bool aaSysComShouldLogRefusal(std::source_location line)
     return shouldLog({line.file_name(), line.line(), 0});
 }
 
-// A peer may write any sender, but it is the daemon that puts its message in.
+// A peer can write any sender into its message, but the daemon queues it.
 bool aaSysComShouldLogRefusal(const void* message, std::source_location line)
 {
     const auto process = [](u32 euId) { return AaRtos::processOfEu(euId); };

@@ -1,6 +1,6 @@
-// Subscribers for communication errors: a list of 24-byte elements in shared memory, its links offsets from
-// the head. It is changed and walked under the node's semaphore "qox.service.aasyscom.notiflistsem". Nothing
-// is allocated or sent meanwhile: both may end the thread, and the semaphore would be lost for the node.
+// Subscribers for communication errors: a list of 24-byte elements in shared memory, which are linked by
+// their offsets from the head. Hold the semaphore "qox.service.aasyscom.notiflistsem" to use it, and don't
+// allocate or send meanwhile: both may end the thread, and the node would lose the semaphore.
 #include "AaConfigRad.h"
 #include "AaGpuIdFifo.h"
 #include "AaSharedObject.h"
@@ -18,7 +18,7 @@ struct Element {
     u64 next; // offset from the head, 0 end
     u64 previous;
     u32 subscriber;
-    u32 wasOwnerless; // nobody owned the address when the CE last looked
+    u32 wasOwnerless; // the address had no owner at the CE's last check
 };
 static_assert(sizeof(Element) == 24, "every process of the node walks the list");
 
@@ -29,8 +29,8 @@ constexpr u32 notifyDisabled = aaRadKey("AaSysComCommErrNotifyDisabled");
 
 constinit std::atomic<AaGpuSharedMemPool*> pool{nullptr};
 
-// The list while its semaphore is held. The elements' payloads lie at offsets of 4, so they are copied in and
-// out.
+// Holds the list's semaphore and accesses the list. The elements are aligned to 4 bytes only, so they are
+// copied in and out.
 class List {
 public:
     List(SAaSem* sem, AaSysComLockHolders* holders, AaGpuSharedMemPool* pool, u32 headOffset)
@@ -38,8 +38,8 @@ public:
     {
     }
 
-    // Offset of the subscriber's element, 0 when it is not listed. before gets the element in front of it, or
-    // the list's end; the chain of next links is whole even when a process died while it changed the list.
+    // Returns the offset of the subscriber's element, or 0. before: the previous or last element. Uses only
+    // next links, which are complete even if a process died while it changed the list.
     u64 find(u32 subscriber, u64* before = nullptr) const
     {
         u64 previous = 0;
@@ -86,7 +86,7 @@ public:
         }
         AaGpuSharedMemPool_Free(pool_, head_ + at);
     }
-    // Two looks in a row have to agree: one may subscribe before one owns the address.
+    // Removes subscribers without owner at two checks: an EU may subscribe before it owns its address.
     void removeOwnerless()
     {
         u64 at = read(0).next;
@@ -124,7 +124,7 @@ private:
     u8* head_;
 };
 
-// Runs access on the locked list. False, with a print, while there is none.
+// Calls access with the locked list. Prints and returns false if there is no list.
 template <class Access>
 bool withList(const char* function, Access&& access)
 {
@@ -163,7 +163,7 @@ bool isClient(u32 address, const char* function)
 
 void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function, bool* created)
 {
-    // A subscriber that does not read must not fill the pool with what it does not want to know.
+    // A subscriber that does not read its messages must not fill the pool.
     if (!aaSysComKeepsUp(subscriber)) {
         if (aaSysComShouldLogRefusal())
             print.wrn("%s: Client 0x%x leaves its messages unread and is not notified.", function,

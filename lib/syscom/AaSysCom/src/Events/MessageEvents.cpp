@@ -1,8 +1,8 @@
-// Listeners to the messages of this process.
+// Listeners for the messages of this process.
 //
-// Every sending and receiving thread calls the listeners without a lock. A call raises the slot's counter and
-// then looks whether the slot is still open; who changes a slot closes it first and waits, for a limited
-// time, until the counter is 0. Listeners are added and removed by one thread at a time.
+// Sending and receiving threads call the listeners without a lock. A call increments the slot's counter and
+// then checks that the slot is still open. Before a slot is changed, it is closed, and the change waits, for
+// a limited time, until the counter is 0. Only one thread at a time may add or remove listeners.
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
@@ -22,7 +22,7 @@ struct Slot {
     std::atomic<TAaSysComMsgEventListener> listener{nullptr};
     std::atomic<u32> open{0};
     std::atomic<u32> calls{0};
-    const std::atomic<u32>* gate = nullptr; // not 0 while the listener wants to be called
+    const std::atomic<u32>* gate = nullptr; // 0 while the listener needs no calls
 };
 struct Event {
     Slot slots[maxListeners];
@@ -30,7 +30,7 @@ struct Event {
 };
 constinit Event events[maxEvents];
 
-// Lowered also when the listener ends the thread.
+// Counts a running call. The destructor also runs if the listener ends the thread.
 class Call {
 public:
     explicit Call(std::atomic<u32>& calls) : calls_(calls) { ++calls_; }
@@ -74,10 +74,10 @@ void close(u32 event, u32 number, TAaSysComMsgEventListener listener, const char
     }
 }
 
-// False while the slot is closed.
+// Returns false if the slot is closed.
 bool callIfOpen(Slot& slot, u32 event, void* message)
 {
-    if (!slot.open) // or the counter would never rest
+    if (!slot.open) // otherwise, the counter might never become 0
         return false;
     Call call(slot.calls);
     if (!slot.open)
@@ -86,7 +86,7 @@ bool callIfOpen(Slot& slot, u32 event, void* message)
     return true;
 }
 
-// The word that all listeners share, if there is one.
+// Makes the word that all listeners share the gate; if they share none, aaSysComTracing.
 void chooseGate()
 {
     const std::atomic<u32>* common = nullptr;

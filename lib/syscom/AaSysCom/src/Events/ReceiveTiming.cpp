@@ -12,7 +12,7 @@ constexpr u32 timingSwitch = aaRadKey("PrintAaSysComMsgReceiveProcessingTime");
 constexpr u32 filterUsed = aaRadKey("AaTraceSwConfUsed");
 constexpr u32 firstId = aaRadKey("AaTraceSwConfId1"); // and the next three
 constexpr u32 firstRange =
-    aaRadKey("AaTraceSwConfRange1"); // 1: ids 1 and 2 are a range; the next one says it of ids 3 and 4
+    aaRadKey("AaTraceSwConfRange1"); // 1: ids 1 and 2 are a range; the next one is for ids 3 and 4
 
 struct Range {
     std::atomic<u32> lowest{0};

@@ -20,7 +20,7 @@ const SAaSysComLargeMsgDescriptor* descriptorOf(const void* message)
 {
     return reinterpret_cast<const SAaSysComLargeMsgDescriptor*>(aaMsg::payload(message));
 }
-// The descriptor of a message whose payload lies in an object, NULL for any other.
+// The descriptor of a message whose payload is an object, or NULL.
 SAaSysComLargeMsgDescriptor* objectOf(void* message)
 {
     if (!aaMsg::isLarge(message) || aaMsg::payloadSize(message) < sizeof(SAaSysComLargeMsgDescriptor))
@@ -75,7 +75,7 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
     d->size = size;
     d->location = AaSysComLargeLocation_Object;
     aaMsg::setMef(message,
-                  AaSysComMef_Large); // from now on a killed process's object is found by its message
+                  AaSysComMef_Large); // if the process is killed, the clean-up now finds the object
     if (const u32 status = AaSysComLargePayloadAlloc(d)) {
         print.wrn(
             "%s(): Failed to allocate large message payload, status=%u, msgId=0x%04X, target=0x%08X, payload "
@@ -89,7 +89,7 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
     return message;
 }
 
-// A large copy of any message's payload, with the source's sender and header words.
+// Creates a large message with the payload, sender and header flags of any other message.
 void* copyTo(void* message, TAaSysComSicad receiver, const char* function)
 {
     const u32 size = AaSysComMsgGetPayloadSizeExt(message);
@@ -108,7 +108,7 @@ void* copyTo(void* message, TAaSysComSicad receiver, const char* function)
     }
     aaMsg::setSender(copy, aaMsg::sender(message));
     aaMsg::setAuxiliary(copy, aaMsg::auxiliary(message));
-    // The copy stays a large message whatever the source was: only MEF is its own.
+    // The copy keeps its own MEF, because it is always a large message.
     aaMsg::setFlags(copy,
                     aaMsg::flags(copy) | (aaMsg::flags(message) & u16(~(aaMsg::traceBit | aaMsg::mefMask))));
     return copy;

@@ -1,4 +1,4 @@
-// The payload objects of large messages, and the account of how much memory they may take together.
+// The payload objects of large messages, and the memory that they may take together.
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
 #include "AaCpu.h"
@@ -83,8 +83,8 @@ bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function)
     return true;
 }
 
-// All of a new name but its first character. With that one the descriptor answers for the reserved bytes,
-// also when its process is killed.
+// Writes a new name without its first character. As soon as this character is written, freeing the message
+// also returns the reserved bytes, even if its process is killed.
 void prepareId(char (&id)[idSize])
 {
     char random[31];
@@ -94,7 +94,7 @@ void prepareId(char (&id)[idSize])
                   t_eeName, random);
 }
 
-// A new object under a name of its own.
+// Creates an object with a unique name.
 u32 createObject(SAaSysComLargeMsgDescriptor* d, AaDescriptor& object)
 {
     constexpr const char* function = "AaSysComLargePayloadAlloc";
@@ -118,7 +118,7 @@ u32 createObject(SAaSysComLargeMsgDescriptor* d, AaDescriptor& object)
     return AaSysComLargeResult_NoName;
 }
 
-// Every process of the node may open the object, whatever the creator's umask, and nobody else.
+// Lets all processes of the node open the object, whatever the creator's umask, but no other users.
 void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
 {
     constexpr const char* function = "AaSysComLargePayloadAlloc";
@@ -146,7 +146,7 @@ u32 createMapped(SAaSysComLargeMsgDescriptor* d)
     if (const u32 result = createObject(d, object))
         return result;
     openToAll(d, object.get());
-    // Memory is taken now: a full /dev/shm fails here and not as a fatal signal when the payload is written.
+    // Allocate the memory now: with a full /dev/shm, writing the payload would cause a fatal signal.
     const int error = aaAllocateFile(object.get(), d->size);
     if (error)
         print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", function, d->id,
@@ -159,8 +159,8 @@ u32 createMapped(SAaSysComLargeMsgDescriptor* d)
     return AaSysComLargeResult_SystemCall;
 }
 
-// The messages of a daemon's former life went with its pool, so nobody else would ever free their objects.
-// One hyphen more in a name, and it may be that of a living node "NAME-2".
+// Removes the objects of the daemon's previous run. Its messages are gone with the old pool, so nothing else
+// would free them. An object with one more hyphen in its name may belong to a running node "NAME-2".
 void removeFormerObjects()
 {
     const std::string own = std::string(idPrefix) + AaGpuHelpersSharedObjectGetCeName() + '-';
@@ -208,7 +208,7 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
         return AaSysComLargeResult_Ok;
     setAddress(d, nullptr);
     const AaDescriptor object(aaSysComLargePayloadOpen(*d));
-    // Reading behind the object's end would be a fatal signal.
+    // Reading beyond the object's end would cause a fatal signal.
     struct stat status {};
     const bool whole = object && fstat(object.get(), &status) == 0 && u64(status.st_size) >= d->size;
     if (!whole)
@@ -282,7 +282,7 @@ void AaSysComLargePoolUnreserve(u32 bytes)
 static void AaSysComCheckAndUnmapLargeMsgPayloadCallback(void* message)
 {
     constexpr u32 smallest = aaSysComHeaderSize + sizeof(SAaSysComLargeMsgDescriptor);
-    if (IPC_getRealMessageSize(message) > smallest) // counts what the transport adds
+    if (IPC_getRealMessageSize(message) > smallest) // includes what the transport adds
         AaSysComCheckAndUnmapLargeMsgPayload(message);
 }
 const TIpcMsgCleanup msgCleanupCallbacksTable[2] = {AaSysComCheckAndUnmapLargeMsgPayloadCallback, nullptr};

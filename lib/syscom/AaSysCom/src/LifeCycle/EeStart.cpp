@@ -10,7 +10,7 @@
 void AaSysComInitEe()
 {
     if (!aaSysComRegistryInitEe() || !aaSysComErrorListInitEe())
-        aaFail(aaCodeShmMap, "AaSysComInitEe() failed"); // else the start would wait for its node id for ever
+        aaFail(aaCodeShmMap, "AaSysComInitEe() failed"); // else the start would wait forever for the node id
     AaSysComMsgStatsInitEE();
     AaSysComMsgDropHistoryInitEe();
     AaSysComRouter_InitEe();

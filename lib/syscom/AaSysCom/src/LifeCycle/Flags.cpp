@@ -1,4 +1,4 @@
-// R&D parameters that are looked at for every message.
+// Caches the R&D parameters that are needed for every message.
 #include "AaConfigRad.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"

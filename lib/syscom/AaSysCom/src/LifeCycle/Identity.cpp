@@ -17,7 +17,7 @@ struct IdTag {
     std::atomic<u16> SAaSysComInfo::*field;
     const char* type;
     const char* stored;  // NULL: no print
-    const char* missing; // what to say without control segment; NULL: nothing
+    const char* missing; // printed if there is no control segment; NULL: no print
 };
 // The range first: the default hop needs a dynamic CPID.
 constexpr IdTag idTags[] = {
@@ -28,7 +28,7 @@ constexpr IdTag idTags[] = {
     {aaTagMasterNid, &SAaSysComInfo::masterNid, "TAaSysComNid", "Master node address set to 0x%x",
      "Cannot initialize master nodeId, AaSysComInitEE() is not executed!"}};
 
-// A ready tag is published anew whenever one of its values arrives.
+// A ready tag is published again whenever one of its values arrives.
 std::atomic<bool> dynamicRangeArrived{false};
 std::atomic<bool> ownNidArrived{false};
 
@@ -99,7 +99,7 @@ bool publishIfArrived(std::atomic<bool>& arrived, bool due, const char* tag)
     return false;
 }
 
-// The first own node id opens the ways to other nodes.
+// Starts the gateways and links, once this node's id is known.
 void openTheNode()
 {
     print.in(__func__).dbg("Starting the syscom GW");
@@ -108,7 +108,7 @@ void openTheNode()
     AaSysComLinkAddDefaultSocketHop();
     AaSysComLinkAddDefaultUDSLinks();
     AaConfigTagSetU32(aaTagSysComOnline, 2);
-    AaSysComRouteCfgReadXml("/ram", 0); // of each file it takes what is for this node id
+    AaSysComRouteCfgReadXml("/ram", 0); // only uses the parts that are for this node id
 }
 
 void setAvailable(const char* tag, bool due)
@@ -142,7 +142,7 @@ bool aaSysComFollowIdentity()
         isLinked = AaSysComDynamicCpidRangeIsSet();
         openTheNode();
     }
-    // Without dynamic CPIDs the hop could not ask for its link.
+    // Adding a hop sends a request, which needs a dynamic CPID.
     if (isOpen && !isLinked && AaSysComDynamicCpidRangeIsSet()) {
         isLinked = true;
         AaSysComLinkHopAdded(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_ADDRESS_ANY, 0);

@@ -43,7 +43,7 @@ void aaSysComStartKeeper()
 {
     if (isRunning)
         return;
-    sem_init(&wake, 0, 1); // something may have arrived just before
+    sem_init(&wake, 0, 1); // a value may have arrived just before
     isRunning = true;
     TAaProEuId euId;
     if (AaSysComEuCreateAndStart(&euId, "AaSysComKeeper", AaSysComKeeper, stackSize, priority, nullptr, 0))

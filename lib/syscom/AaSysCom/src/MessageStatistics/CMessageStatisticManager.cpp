@@ -25,7 +25,7 @@ u32 now()
     return u32(std::time(nullptr));
 }
 
-// The name shown for an entry of the table by EU, empty when there is none.
+// The name for an entry of the table of EUs, or an empty text.
 std::string euName(u32 euId)
 {
     constexpr const char* PREDEFINED_EU_NAMES[] = {"UnRegThread", "ForwardedMsg"};
@@ -100,7 +100,7 @@ void CMessageStatisticManager::InitEE()
     attach(found);
 }
 
-// Processes that were killed never detach, so the last one cannot always tell that it is the last.
+// Killed processes never detach, so the last process may not know that it is the last.
 void CMessageStatisticManager::ExitCE()
 {
     CleanUpShm(objectName);
@@ -129,11 +129,11 @@ void CMessageStatisticManager::CountMessageSendByEuid(u32 euId)
 {
     if (euId == 0xFFFFFFFF)
         return;
-    if (euId > GetMaxEuid()) { // on many machines nearly every one is
+    if (euId > GetMaxEuid()) { // on many machines, this is true for nearly every EU
         static constinit std::atomic<u64> silentUntil{0};
         const u64 now = aaNow();
         if (now >= silentUntil) {
-            silentUntil = now + 60 * aaSecond; // first: the print may be a message too
+            silentUntil = now + 60 * aaSecond; // before the print, which may send a message itself
             print.wrn("%s: euid: 0x%04x is too big. Can't increment counter", __func__, euId);
         }
         return;

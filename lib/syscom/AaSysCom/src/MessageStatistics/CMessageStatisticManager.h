@@ -42,7 +42,7 @@ public:
 private:
     void attach(SMessageStatistics* data);
     void detach();
-    // These are handed the counters: the process may detach from them while they print.
+    // These take the counters as an argument, because the process may detach from them while they print.
     void PrintStatisticAsText(const SMessageStatistics& data, StatisticPrintMode mode);
     void PrintAppropriateStatisticAsText(const SMessageStatistics& data, StatisticPrintMode mode,
                                          StatisticsToPrintAsTextMode which);

@@ -141,8 +141,7 @@ void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
         print.wrn("AaSysComMsgCreateCopyFromBulk(): Parameter bulkMessage NULL");
         return nullptr;
     }
-    // An image without a whole header, or of a large message, whose payload would get a second owner, is
-    // refused.
+    // Refuses an incomplete header, and large messages, because their payload would get a second owner.
     const u32 length = aaMsg::length(bulkMessage);
     void* message = aaSysComIsAdmissible(bulkMessage, length) ? IPC_msgBufAlloc(length, 0, 0) : nullptr;
     if (!message) {

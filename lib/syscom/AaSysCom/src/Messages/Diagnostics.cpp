@@ -59,7 +59,7 @@ void AaSysComRaiseNonFatal(u32 code, const char* format, ...)
 
 void AaSysComDummyPrint() {}
 
-// Measures the way of a message: id 0x8877 collects up to 12 time stamps in its payload.
+// Measures the path of a message: id 0x8877 collects up to 12 time stamps in its payload.
 void AaSysComSetPmTimestamp(void* message, u32 point)
 {
     constexpr u16 measuredId = 0x8877;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr u32 ttlNone = 15; // of a message that does not carry one
+constexpr u32 ttlNone = 15; // the TTL of a message without one
 constexpr u8 ttlPresentBit = 0x01;
 
 // The last 8 bytes of a message with trailer, NULL for any other.
@@ -18,7 +18,7 @@ u8* trailerOf(const void* message)
     return const_cast<u8*>(static_cast<const u8*>(message)) + length - aaSysComTrailerSize;
 }
 
-// The trailer's flags byte when there is a TTL in it.
+// The trailer's flags byte, or NULL if it contains no TTL.
 u8* ttlByte(const void* message, const char* function)
 {
     if (aaMsg::mef(message) != AaSysComMef_Trailer) [[likely]]

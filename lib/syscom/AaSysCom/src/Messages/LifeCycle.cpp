@@ -12,9 +12,9 @@ namespace {
 
 constexpr u32 drainAddress = aaSysComAddress(AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_NODE_LOCAL);
 
-// A payload object that cannot be removed now goes to the drain, which destroys the message again later. Once
-// only: a message that comes from there, or that the router would refuse, must not come back here through the
-// router.
+// If a payload object cannot be removed now, sends its message to the drain service, which destroys it later.
+// Returns false for a message that comes from the drain service, and for one that the router would refuse:
+// the router would only destroy it here again.
 bool forwardToDrain(void** message)
 {
     if (AaStartupGetStartupMode() == 0 || aaMsg::sender(*message) == 0 ||
@@ -51,7 +51,7 @@ bool canResize(void** message, u32 size, const char* function, const char* tooHi
     return true;
 }
 
-// Total length of a message when its payload has size bytes; a trailer stays its end.
+// The total length of a message with this payload size, including the trailer if it has one.
 u32 totalFor(const void* message, u32 size)
 {
     return aaSysComHeaderSize + size + (aaMsg::mef(message) == AaSysComMef_Trailer ? aaSysComTrailerSize : 0);
@@ -71,7 +71,7 @@ void AaSysComMsgDestroy(void** message)
     if (!message || !*message)
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]] {
-        const AaRtos::ThreadStays stays; // owners call this from their destructors
+        const AaRtos::ThreadStays stays; // AaMessage calls this in its destructor
         const u32 result = AaSysComCheckAndUnmapLargeMsgPayload(*message);
         if (result == AaSysComLargeResult_RemoveFailed && forwardToDrain(message))
             return;

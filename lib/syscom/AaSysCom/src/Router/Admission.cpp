@@ -18,7 +18,7 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 {
     if (!bytes || receivedBytes < aaSysComHeaderSize || aaMsg::length(bytes) != receivedBytes)
         return false;
-    if (aaMsg::id(bytes) == AASYSCOM_EU_SHUTDOWN_MSG) // only its own process ends an EU
+    if (aaMsg::id(bytes) == AASYSCOM_EU_SHUTDOWN_MSG) // only its own process may end an EU
         return false;
     switch (aaMsg::mef(bytes)) {
     case AaSysComMef_Normal:
@@ -54,7 +54,7 @@ bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper)
     if (aaSysComIsAdmissible(*message, receivedBytes)) [[likely]]
         return true;
     recordRefusal(*message, receivedBytes, dropper);
-    // Freed as the plain buffer it is: nothing in it may be believed.
+    // Free it as a plain buffer, because its header cannot be trusted.
     IPC_msgBufFree(message);
     *message = nullptr;
     return false;

@@ -45,7 +45,7 @@ u32 unreadBy(TAaSysComSicad receiver)
 
 u32 aaSysComPatienceMs()
 {
-    constexpr u64 part = 20; // of the time that is left: so many messages that wait cannot use it up
+    constexpr u64 part = 20; // of the time left, so that many waiting messages cannot use it up
     if (AaStartupGetStartupMode() == EAaStartupMode_Ce || isTagObserver() || servesALink())
         return 0;
     return u32(std::min<u64>(timeLeft() / part / aaMillisecond, aaSysComMostPatienceMs));
@@ -65,7 +65,7 @@ bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
 {
     const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver) * next;
     const u64 total = u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    // free * free / total / 16 >= unread, without adding up what is free
+    // The same as free * free / total / 16 >= unread, but without adding up the free memory.
     const double needed = 4 * std::sqrt(double(unread) * double(total));
     return AaRtos::poolHasFree(4 * next + u64(needed)) || AaRtos::poolHasFree(total - total / 16);
 }

@@ -1,6 +1,6 @@
-// Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
-// the shutdown message, which ends the calling thread, unless it is the process's first. That unwinds the
-// caller's stack, so nothing here is noexcept.
+// Receiving. Every receive call handles two messages itself. It forwards echo-route requests. The shutdown
+// message ends the calling thread, unless it is the process's first one. This unwinds the caller's stack, so
+// no function here is noexcept.
 #include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
@@ -34,7 +34,7 @@ public:
         constexpr i16 most = 32765;
         const i16 count = filter ? i16(filter[0]) : 0;
         if (count <= 0)
-            return; // "everything" and "all but" are the transport's own
+            return; // "everything" and "all except" need no additions
         const u32 kept = u32(std::min(count, most));
         u16* copy = few_;
         if (kept + 3 > std::size(few_)) {
@@ -57,7 +57,7 @@ private:
     std::unique_ptr<u16[]> many_;
 };
 
-// A time-out that goes on running over several waits.
+// A time-out for several waits together.
 class Timeout {
 public:
     explicit Timeout(u32 microseconds) : total_(microseconds)
@@ -66,7 +66,7 @@ public:
             start_ = aaNow();
     }
     bool forever() const { return total_ == AASYSCOM_WAIT_FOREVER; }
-    // What is left, in the milliseconds that the transport counts in.
+    // The time left, in milliseconds.
     u32 milliseconds(bool first) const
     {
         u32 left = total_;
@@ -93,7 +93,7 @@ void* wait(const Timeout& timeout, const u16* filter, bool first)
                   : IPC_receiveWithTimeout(milliseconds, &size);
 }
 
-// True when the request went on to its next receiver.
+// True if the message was such a request and went on to its next receiver.
 bool passEchoRoute(void** message, const char* function)
 {
     if (aaMsg::id(*message) != AASYSCOM_ECHO_ROUTE_REQ_MSG ||
@@ -104,7 +104,7 @@ bool passEchoRoute(void** message, const char* function)
     return AaSysComControlHandleEchoRouteReq(message);
 }
 
-// True when the caller does not end and waits on.
+// True if the message was for the process's first thread, which does not end but continues to wait.
 bool endOnShutdown(void** message)
 {
     if (aaMsg::id(*message) != AASYSCOM_EU_SHUTDOWN_MSG || IPC_euCleanupFlagGet()) [[likely]]
@@ -144,7 +144,7 @@ void* receive(u32 microseconds, const u16* filter, const char* function)
         noteReceived(message, "Received: ");
         if (!passEchoRoute(&message, function) && !endOnShutdown(&message) &&
             AaSysComCheckMsgStandardOrAllowed(&message, function)) [[likely]]
-            break; // nothing that was refused ends a wait: anybody can send it
+            break; // a refused message does not end the wait: any process can send one
     }
     if (timing) [[unlikely]]
         timing->done(start, message, function);
@@ -197,7 +197,7 @@ void* aaSysComReceiveOnly(u32 timeout, std::span<const TAaSysComMsgId> ids)
     u16 filter[1 + aaSysComMostAnswerIds + 1];
     u16 count = u16(std::min(ids.size(), aaSysComMostAnswerIds));
     std::copy_n(ids.begin(), count, filter + 1);
-    if (!IPC_euCleanupFlagGet()) // such an EU ends wherever it receives
+    if (!IPC_euCleanupFlagGet()) // without this flag, an EU ends in any receive call
         filter[++count] = AASYSCOM_EU_SHUTDOWN_MSG;
     filter[0] = count;
     aaSysComCount(AaSysComStatistic_ReceiveSelective);

@@ -3,7 +3,7 @@
 #include "AaSysComInternal.h"
 #include <algorithm>
 
-// Of what was refused only the header is kept, as far as there is one, and without a claim to own a payload
+// Copies the header, as far as it was received, and marks it as a normal message, which owns no payload
 // object.
 struct RefusedHeader {
     alignas(8) u8 bytes[aaSysComHeaderSize] = {};

@@ -1,5 +1,5 @@
-// The way of a sent message, decided in the sending thread: into the queue of the EU that owns the receiver's
-// CPID, to the large-message gateway, onto a kernel socket, or to the EU of another link.
+// Routes a message, in the sending thread: to the queue of the EU that owns the receiver's CPID, to the
+// large-message gateway, to a kernel socket, or to the EU of another link.
 #include "AaEuSelf.h"
 #include "AaRTOSAccounts.h"
 #include "AaRarely.h"
@@ -33,8 +33,8 @@ void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 own
             "Sending to external node with AASYSCOM_NODE_LOCAL alias as sender is prohibited.", message);
 }
 
-// Counts a message for the node's statistics. Built before the message is handed over: afterwards it belongs
-// to the receiver.
+// Counts a message for the node's statistics. Create this before the message is sent, because afterwards the
+// message belongs to the receiver.
 class SendCounter {
 public:
     explicit SendCounter(const void* message)
@@ -102,7 +102,7 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
     counter.count();
 }
 
-// Charges a message to its node, or gives it up since too much waits for that.
+// Charges a message to its node. Drops it and returns false if too many messages wait for this node.
 bool mayLeave(void** message, u16 node, TAaSysComCpid link)
 {
     const u32 payload = aaMsg::isLarge(*message) ? aaSysComLargePayloadSize(*message) : 0;

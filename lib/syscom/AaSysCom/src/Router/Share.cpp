@@ -1,4 +1,4 @@
-// How much may wait for another node; AaSysComPoolRoom.h tells the rule.
+// Limits the messages that wait for other nodes. AaSysComPoolRoom.h explains the rule.
 #include "AaRTOSAccounts.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaSysComInternal.h"
@@ -13,14 +13,14 @@ using AaRtos::Account;
 
 constexpr u64 soon = aaSysComMostPatienceMs * aaMillisecond;
 
-// Whether that much is free: in the pool of payloads with the place that this one has, or in the message
-// pool.
+// True if this many bytes are free: in the message pool, or for a payload object, in the memory for these.
+// There, the object's own size counts as free.
 bool isFree(u64 bytes, u32 payload)
 {
     return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
 }
 
-// Whether the node leaves as much to all others, above the half of the pool. One message may always wait.
+// True if this node's messages take no more than is free beyond half of the pool. One may always wait.
 bool hasShare(const Account& node, u32 payload)
 {
     const i32 waiting = payload ? node.payloads : node.bytes;
@@ -28,8 +28,8 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
-// For a thread that does not wait, or not any longer. Only large messages fail while the pool of payloads is
-// used up: so a gateway that hangs for a moment may get nearly all of it.
+// For a thread that does not wait, or no longer waits. Only large messages fail when the memory for payload
+// objects is used up, so a gateway that hangs for a moment may use nearly all of it.
 bool mayExceedShare(const Account& node, u32 payload)
 {
     return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)
@@ -38,10 +38,10 @@ bool mayExceedShare(const Account& node, u32 payload)
 
 [[gnu::noinline]] bool awaitShare(const Account& node, u32 payload)
 {
-    const AaCancelGuard cancel; // a send ends no thread
+    const AaCancelGuard cancel; // a thread must not end while it sends
     for (;; usleep(100)) {
         const bool takes = node.tookWithin(aaSysComPatienceMs() * aaMillisecond);
-        if (hasShare(node, payload)) // looked at last: this thread may have stood still meanwhile
+        if (hasShare(node, payload)) // checked last, because this thread may have been suspended
             return true;
         if (!takes)
             return mayExceedShare(node, payload);

@@ -21,7 +21,7 @@ void openRegistryLock()
     aaSysComShared.registrySem = sem;
 }
 
-// Sends the shutdown message to every CPID of this process; its EUs, each once, without the calling one.
+// Sends the shutdown message to all CPIDs of this process except the calling EU's. Returns their EUs.
 std::vector<u32> sendShutdownToEus()
 {
     const SAaSysComInfo* info = aaSysComInfo();
@@ -56,7 +56,7 @@ void join(const std::vector<u32>& eus)
         if (!runs(euId) || euId == AaProEeCurrent())
             continue;
         if (AaRtos::isExitNear() ||
-            !AaProEuCheckJoinable(euId)) { // the first ones last as long as the process
+            !AaProEuCheckJoinable(euId)) { // near the exit, threads last as long as the process
             others.push_back(euId);
             continue;
         }

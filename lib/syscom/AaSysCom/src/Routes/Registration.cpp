@@ -1,5 +1,4 @@
-// Registering links, hops and binds: the checks and prints around the tables, and the notice to the link
-// layer.
+// Registers links, hops and binds: checks the arguments, changes the tables and notifies the link layer.
 #include "AaConfigRad.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
@@ -31,7 +30,7 @@ void printInvalidNode(u16 nid, const char* function)
     hopPrint.err("%s: Destination NodeId 0x%04x is invalid! (rerouting not enabled)", function, nid);
 }
 
-// Runs a change of the tables under the lock; nothing when SysCom is not started.
+// Changes the tables with the lock held. Returns nothing if SysCom is not started.
 template <class Change>
 std::optional<u32> changeTables(Change&& change)
 {
@@ -204,8 +203,8 @@ void AaSysComHopAttachQos(u32 hopId, u32 qos)
 
 u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops)
 {
-    // The copy is made without the lock: allocating may raise a report, and a record that changes meanwhile
-    // only makes the count differ, which the copy itself checks.
+    // Copy without the lock, because the allocation may report an error. If a record changes meanwhile, the
+    // copy function notices the wrong count.
     if (!aaSysComShared.registrySem.load()) {
         hopPrint.inf("%s: SysCom init not ready yet", __func__);
         return 0;

@@ -272,7 +272,7 @@ u32 AaSysComRoutingTableRemoveBind(u32 bindId)
         hopPrint.err("%s: bindId (0x%04x) is invalid.", function, bindId);
         return 0;
     }
-    const AaSysComRegistryLock lock; // applications call this one themselves
+    const AaSysComRegistryLock lock; // applications call this function directly
     if (!lock || !bindId || stateOf(table.records[bindId]) != AaSysComRecordState_InUse)
         return 0;
     setState(table.records[bindId], AaSysComRecordState_Removed);

@@ -2,10 +2,10 @@
 #include "AaForeignWords.h"
 #include "AaRTOSApi.h"
 
-// A node that lives answers at once, but one whose message pool is short does not for a while.
+// A running node answers at once, except while its message pool is short.
 static constexpr u32 nodePatienceSeconds = 60;
 
-// Who has an address of this node, with the start time that was noted when it took it.
+// The owner of an address on this node, with its start time at the registration.
 static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
 {
     const u32 cpid = aaSysComCpid(address), euId = aaSysComCpidOwner(cpid);
@@ -14,7 +14,7 @@ static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
         return {};
     const AaSysComOwnerMark mark = owners[cpid];
     return mark.euId == euId ? mark
-                             : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // it changes just now
+                             : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // it is just changing
 }
 
 AaSysComClient::AaSysComClient(TAaSysComSicad address)

@@ -8,7 +8,7 @@
 namespace {
 
 struct Name {
-    u32 index; // as in the shared slot; a slot with another one was changed by somebody else since
+    u32 index; // as in the shared slot, unless another process has changed the name since
     std::string text;
 };
 
@@ -20,7 +20,7 @@ struct NameTable {
 
 NameTable& table()
 {
-    static NameTable* only = new NameTable; // EUs may still look at names while the process ends
+    static NameTable* only = new NameTable; // EUs may still read names while the process ends
     return *only;
 }
 

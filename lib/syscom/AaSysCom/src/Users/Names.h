@@ -1,4 +1,4 @@
-// Names of CPIDs. The shared slot tells which process knows the name; the text lies in that process.
+// Names of CPIDs. The shared slot contains the process that set the name; only that process has the text.
 #pragma once
 #include "AaSysComTypes.h"
 

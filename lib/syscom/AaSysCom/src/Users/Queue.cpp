@@ -22,7 +22,7 @@ bool isSysComMessage(const void* message, u32 size)
         queuePrint.in(function).dbg("message left in the queue, size %u less than %u", size, 2u);
         return false;
     }
-    // The id field lies behind the first two bytes, which a message of 2 or 3 bytes doesn't have.
+    // The id is in bytes 2 and 3, which a shorter message does not have.
     const u16 id = size >= 4 ? aaMsg::id(message) : 0;
     if (id == 0 || aaSysComIsForeign(id)) {
         queuePrint.in(function).dbg("message left in the queue, well known RTOS id %u", id);
@@ -147,7 +147,7 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
         return 0;
     u32 result = 1;
     const u32 owner = aaSysComCpidOwner(*cpid);
-    const bool hasSuccessor = owner && AaRtos::processOfEu(owner) != AaProEeCurrent(); // a new instance
+    const bool hasSuccessor = owner && AaRtos::processOfEu(owner) != AaProEeCurrent(); // of a new instance
     if (!hasSuccessor && (AaSysComUserDeregister(*cpid) != *cpid || !*cpid)) {
         userPrint.err("%s: User (Cpid: %d) can not be deregistered", __func__, *cpid);
         result = 0;

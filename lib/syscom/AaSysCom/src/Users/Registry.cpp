@@ -1,9 +1,9 @@
 // CPIDs and the EUs that own them.
 //
-// The CPID table holds one u32 per CPID, the EU id or 0xFFFFFFFF. The router reads it without a lock, so an
-// entry is always written in one store. Dynamic CPIDs are given out under the registry lock, static ones are
-// simply taken. A process that is killed leaves its entries behind: aaSysComFreeDeadCpids finds them by the
-// owner marks, written before the entry.
+// The CPID table contains the owner's EU id for each CPID, or 0xFFFFFFFF. The router reads it without a lock.
+// Dynamic CPIDs are assigned with the registry lock held; static ones are simply taken. A killed process
+// leaves its entries in the table. aaSysComFreeDeadCpids finds them with the owner marks, which are written
+// before the entries.
 #include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
@@ -95,7 +95,7 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        for (const bool takesAny : {false, true}) // rather than none
+        for (const bool takesAny : {false, true}) // those with late answers only if necessary
             for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
                 u32 expected = aaSysComCpidFree;
                 if (cpids[cpid] != expected || (!takesAny && mayGetLateAnswer(cpid)))
@@ -147,13 +147,13 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
 void release(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSysComCpid cpid, u32 owner)
 {
     if (owner && !cpids[cpid].compare_exchange_strong(owner, aaSysComCpidFree))
-        return; // a successor has just taken it
+        return; // another EU has just taken it
     if (owner)
         --info->users;
     sysComNameClear(cpid);
 }
 
-// Deregisters every CPID whose owner the test accepts; their number.
+// Deregisters every CPID whose owner the test accepts. Returns their number.
 template <class Test>
 u32 deregisterWhere(Test&& test)
 {
@@ -235,7 +235,7 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
 
 void AaSysComOwnAddress::expectLateAnswer() const
 {
-    if (aaSysComCpidOwner(cpid_) == AaProEuCurrent()) // a thread that is ended inside has lost it already
+    if (aaSysComCpidOwner(cpid_) == AaProEuCurrent()) // a thread that ends in a call no longer owns it
         markOwner(cpid_, expectsLateAnswer, secondsNow());
 }
 
@@ -317,7 +317,7 @@ u32 aaSysComFreeDeadCpids()
             lastEu = euId;
             lastStart = aaThreadStartTime(euId);
         }
-        // A mark of another EU belongs to a registration under way, or to one that was killed in between.
+        // A mark with another EU id is from a registration that is not complete, perhaps of a killed process.
         const bool alive = mark.euId != euId ? lastStart != 0 : aaSameStart(lastStart, mark.startTime, 32);
         if (alive || !cpids[cpid].compare_exchange_strong(euId, aaSysComCpidFree))
             continue;
