@@ -1,4 +1,4 @@
-// The node's well-known CPIDs: one echoes, one drains, one answers management requests.
+// Serves the node's well-known CPIDs: echo, drain and management requests.
 #include "AaServiceEu.h"
 #include "AaSysComStart.h"
 #include "EchoRoute.h"
@@ -13,7 +13,7 @@ void echo(void** message)
         if (!AaSysComControlHandleEchoRouteReq(message))
             AaSysComControlPrintRouteReq(*message);
     } else if (aaSysComCpid(aaMsg::sender(*message)) != AASYSCOM_CONTROL_ECHO_CPID) {
-        AaSysComMsgEcho(message); // two echoes would play for ever
+        AaSysComMsgEcho(message); // two echo services would do this forever
     }
 }
 

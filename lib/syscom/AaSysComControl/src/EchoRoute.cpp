@@ -1,4 +1,4 @@
-// What every EU does with an echo-route request inside its receive call: stamp it and pass it on.
+// Every EU handles echo-route requests in its receive calls: it adds a time stamp and forwards them.
 #include "EchoRoute.h"
 #include "AaReport.h"
 #include "AaSysTime.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// The caller's buffer for the last requests that were passed on, and where the last one lies.
+// The application's buffer for the latest forwarded requests, and the index of the last one.
 constexpr u32 ringSize = 5, ringRecordSize = 20; // {u64 time sent, u64 0, u8 sequence number}
 constinit std::atomic<u8*> ring{nullptr};
 constinit std::atomic<u8> ringIndex{ringSize};

@@ -1,10 +1,10 @@
-// The payload of an echo-route request, in host order. Requests come from any node, so the counts in it are
-// compared with the payload before an entry is touched.
+// The payload of an echo-route request, in host order. Any node can send one, so compare the counts with the
+// payload size before you access an entry.
 //
 //     0   time stamp of the sender, high and low word
 //     8   u16 0, u16 size of the echo data
 //     12  u8 0, u8 sequence number, u8 receivers, u8 receivers that have stamped it
-//     16  for each receiver {u32 address, u32 link id, 0 the usual way}
+//     16  for each receiver {u32 address, u32 link id, 0: the usual route}
 //         for each receiver {u32 high, u32 low word of its time stamp}
 //         echo data
 #pragma once
@@ -66,5 +66,5 @@ private:
     u8* bytes_;
 };
 
-// Prints a request that ended its way.
+// Prints a request that goes no further.
 void AaSysComControlPrintRouteReq(const void* message);

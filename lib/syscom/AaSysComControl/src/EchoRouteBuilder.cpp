@@ -20,7 +20,7 @@ EchoRoute routeOf(const void* routeReq)
     return EchoRoute(const_cast<void*>(routeReq));
 }
 
-// The echo data that the request really holds, whatever it says.
+// The size of the echo data that the request really contains.
 u32 heldData(const void* routeReq)
 {
     const EchoRoute route = routeOf(routeReq);

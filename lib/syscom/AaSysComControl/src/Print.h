@@ -4,5 +4,5 @@
 
 constexpr AaLightPrint print{aaRadKey("AaSysComControl")};
 
-// A header line under the control EU's feature id.
+// Prints a message's header with the control EU's feature id.
 void controlPrintHeader(EAaSysLogSeverityLevel severity, const char* text, const void* message);

@@ -65,7 +65,7 @@ TEST_F(ControlTest, AnswersManagementRequests)
 
 TEST_F(ControlTest, EchoRouteRequestsTravelInsideTheReceiveCalls)
 {
-    // This EU stamps it, passes it on to the next receiver and never sees it; the last one keeps it.
+    // This EU's receive call adds a time stamp and forwards the request. The last receiver keeps it.
     const u32 second = address(0x6A2);
     void* m = echoRoute({self_, second});
     AaSysComMsgSetSender(m, self_);
