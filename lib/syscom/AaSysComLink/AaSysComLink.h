@@ -1,14 +1,14 @@
 /* The link layer of SysCom: kernel SysCom sockets and UNIX sockets towards other nodes.
 
-   The links live in the CE process and are changed only by its internal control EU. The request calls below
-   may be made by any EU of the node; they send a request there and wait for the answer, at most 5 s. */
+   The links are in the CE process, and only its internal control EU changes them. Any EU of the node may call
+   the functions below. They send a request to this EU and wait at most 5 s for the answer. */
 #ifndef AA_SYS_COM_LINK_H
 #define AA_SYS_COM_LINK_H
 
 #include "AaSysComTypes.h"
 
-/* A u32. Not 0: the routes of the UNIX-socket link come from the calls below. Else each of its hops makes
- * one. */
+/* A u32. Not 0: the functions below add the routes of the UNIX-socket link. 0: each hop of this link adds
+   one. */
 #define AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING "qox.service.aasyscom.socketlink.uds_routing"
 
 typedef enum EAaSysComUdsLinkStatus {
@@ -25,8 +25,8 @@ typedef enum EAaSysComUdsLinkRouteType {
     EAaSysComUdsLinkRouteType_Client = 1
 } EAaSysComUdsLinkRouteType;
 
-/* A route: messages whose receiver agrees with remoteSicAddr in its first remoteSicValidBits bits go to the
- * peer. */
+/* A route sends a message to the peer if the first remoteSicValidBits bits of the receiver are those of
+   remoteSicAddr. */
 typedef struct SAaSysComUdsLinkRouteRegReq {
     u32 localSicAddr;
     u32 remoteSicAddr;
@@ -35,11 +35,11 @@ typedef struct SAaSysComUdsLinkRouteRegReq {
     u32 routeType; /* EAaSysComUdsLinkRouteType */
 } SAaSysComUdsLinkRouteRegReq;
 
-/* The new route's id, or 0 with the reason in status (may be NULL). */
+/* Returns the new route's id, or 0 and the reason in status (may be NULL). */
 AA_API u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComUdsLinkStatus* status);
 AA_API EAaSysComUdsLinkStatus AaSysComUdsLinkRemoveRoute(u32 routeId);
 
-/* Statistics of the kernel socket that receives for a node id. 1 when there is one. */
+/* Gets the statistics of the kernel socket that receives for a node id. Returns 1 if there is one. */
 struct SAaPEXOSysComSocketStats;
 AA_API u32 AaSysComLinkSendSocketStatsRequest(TAaSysComNid nodeId, struct SAaPEXOSysComSocketStats* stats);
 

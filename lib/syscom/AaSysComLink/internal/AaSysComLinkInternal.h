@@ -1,13 +1,13 @@
-// What the rest of SysCom asks of the link layer.
+// The functions of the link layer for the rest of SysCom.
 #pragma once
 #include "AaSysComLink.h"
 
 struct SAaPEXOSysComSocketStats {
-    u8 bytes[24]; // what the socket family tells, see SysComNet.h
+    u8 bytes[24]; // as returned by the socket family, see SysComNet.h
 };
 
-// Requests to the internal control EU, which changes the links on behalf of every process. Payload fields are
-// in host order; each request is answered with the next id.
+// Requests to the internal control EU, which changes the links for all processes. Payload fields are in host
+// order. The id of the answer is the request's id plus one.
 #define AASYSCOM_LINK_HOP_ADDED_REQ_MSG 0x1311
 #define AASYSCOM_LINK_HOP_REMOVED_REQ_MSG 0x1317
 #define AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG 0x1319
@@ -27,7 +27,7 @@ struct SAaSysComLinkHopRemovedReq {
 struct SAaSysComLinkSocketStatsResp {
     u16 nodeId;
     u8 reserved[6];
-    SAaPEXOSysComSocketStats stats; // when found
+    SAaPEXOSysComSocketStats stats; // if found
     u32 found;
     u32 reserved2;
 };
@@ -48,7 +48,7 @@ static_assert(sizeof(SAaSysComLinkHopAddedReq) == 12 && sizeof(SAaSysComLinkHopR
               sizeof(SAaSysComLinkSocketStatsResp) == 40 && sizeof(SAaSysComUdsLinkRouteRegReq) == 20 &&
               sizeof(SAaSysComUdsLinkRouteRegResp) == 28 && sizeof(SAaSysComUdsLinkRoute) == 24);
 
-// Routing tables to links, from any process: a request to the internal control EU, answered within 5 s.
+// Any process may call these. They wait at most 5 s for the answer of the internal control EU.
 void AaSysComLinkHopAdded(u32 linkId, TAaSysComSicad destination, u32 isBind);
 void AaSysComLinkHopRemoved(u32 nodeId, u32 linkId);
 
@@ -57,15 +57,15 @@ void AaSysComLinkHopAddedImpl(u32 linkId, TAaSysComSicad destination, u32 isBind
 void AaSysComLinkHopRemovedImpl(u32 nodeId, u32 linkId);
 u32 AaSysComLinkGetSocketStats(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* stats); // 1 found
 
-// The UNIX-socket link, likewise executed by the internal control EU.
+// The UNIX-socket link. The internal control EU executes these, too.
 u32 AaSysComLinkAddUdsRouteImp(const SAaSysComUdsLinkRouteRegReq* request, EAaSysComUdsLinkStatus* status);
 EAaSysComUdsLinkStatus AaSysComLinkRemoveUdsRouteImp(u32 routeId);
-SAaSysComUdsLinkRoute* AaSysComLinkUdsRouteListCopyImp(u16* count); // released with AaMemUnRef
-void aaSysComUdsLinkOpen();                                         // unless it is there
-bool aaSysComUdsRoutingEnabled(); // routes come through their own calls, not from hops
+SAaSysComUdsLinkRoute* AaSysComLinkUdsRouteListCopyImp(u16* count); // release it with AaMemUnRef
+void aaSysComUdsLinkOpen();                                         // creates the link, unless it exists
+bool aaSysComUdsRoutingEnabled(); // routes come from their own calls, not from hops
 void aaSysComUdsWatchRoutingTag();
 
-// The router. Sending consumes the message.
+// For the router. Sending consumes the message.
 i32 AaSysComLinkCanSendInEuContext();
 void AaSysComLinkSendViaEuContextSocket(void** message);
 

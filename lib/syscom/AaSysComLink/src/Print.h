@@ -8,9 +8,9 @@ constexpr AaLightPrint udsPrint{aaRadKey("AaSysComUDSLinkHandler")};
 constexpr u32 bindToOwnNode = aaRadKey("SysComSocketBindOwnNid");
 constexpr u32 rxBufferSizeParameter = aaRadKey("AaSysComSocketLinkRxBufferSize");
 
-// True for a receiver whose messages a link must not send.
+// True if a link must not send messages to this receiver, because they would come back.
 bool wouldComeBack(u32 receiver);
-// Notes a message that the kernel did not take, tells the error subscribers and destroys it.
+// Records a message that the kernel did not accept, notifies the error subscribers and destroys the message.
 void dropUnsent(void** message, i32 error);
 
 } // namespace AaSysComLink

@@ -1,4 +1,4 @@
-// A node that runs something else: it speaks plain datagrams over the socket files of the station's network.
+// A node with other software. It uses plain datagrams and the socket files of the station's network.
 #pragma once
 #include "AaSysComMsg.h"
 #include <cstdlib>

@@ -18,7 +18,7 @@ namespace {
 constexpr u16 otherNid = 0x1201;
 constexpr u16 foreignNid = 0x1301;
 
-// Sends payloads of all sizes to a node's echo; true when each came back as it was.
+// Sends payloads of all sizes to a node's echo service. Returns true if all came back unchanged.
 bool ping(u16 nid, u32 count)
 {
     const u32 self = aaSysComAddress(AaSysComEuUserRegister(0), AaSysComGetOwnNid());
@@ -45,7 +45,7 @@ bool ping(u16 nid, u32 count)
 class LinkTest : public SysComTest {
 protected:
     static void SetUpTestSuite() { SysComNode::get(); }
-    // As after two readers fell behind and one caught up: much is free, but in small pieces.
+    // Fragments the pool, as if one of two slow readers has caught up: much is free, but in small pieces.
     std::vector<AaMessage> scatterPool() const
     {
         std::vector<AaMessage> held;
@@ -66,7 +66,7 @@ AA_CHILD(otherNode)
     SysComNode::startOther(otherNid);
     puts("up");
     puts(ping(testNid, 3000) ? "good" : "bad");
-    pause(); // the parent may still be at it
+    pause(); // the parent may still use it
     return 0;
 }
 
@@ -98,7 +98,7 @@ TEST_F(LinkTest, SpeaksPlainMessages)
     const std::vector<u8> expected = {
         0,         0,    0x20, 0x03, 0x13, 0x01, 0x07, 0x00, 0x10, 0x11, u8(self_ >> 8),
         u8(self_), 0x00, 0x14, 0,    0,    'A',  'B',  'C',  'D'};
-    for (const bool inEuContext : {false, true}) { // the sending thread sends itself, or the link's EU does
+    for (const bool inEuContext : {false, true}) { // sent by the link's EU, or by the sending thread itself
         AaSysComLinkSendigInEuContext(inEuContext);
         AaSysComMsgSendC(0x2003, "ABCD", 4, aaSysComAddress(0x700, foreignNid), self_, 0);
         EXPECT_EQ(peer.receive(), expected);
@@ -136,7 +136,7 @@ TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
     AaSysComDeregisterForErrors(self_);
 }
 
-// Whatever arrives, the node goes on as before.
+// Whatever arrives, the node continues to work.
 TEST_F(LinkTest, HostileDatagramsChangeNothing)
 {
     const ForeignPeer peer("1301.fffe");
@@ -184,7 +184,7 @@ TEST_F(LinkTest, HostileDatagramsChangeNothing)
         ASSERT_TRUE(peer.send("1011.fffe", datagram));
     ASSERT_TRUE(peer.send("1011.fffe", message(0x2004, cpid)));
 
-    void* m = nullptr; // echo-route requests reach their receiver even when they can't travel on
+    void* m = nullptr; // echo-route requests reach their receiver even if they cannot be forwarded
     while ((m = AaSysComMsgReceive(5000000)) && aaMsg::id(m) == AASYSCOM_ECHO_ROUTE_REQ_MSG)
         AaSysComMsgDestroy(&m);
     ASSERT_NE(m, nullptr);
@@ -257,7 +257,7 @@ TEST_F(LinkTest, ALastingShortageOfThePoolLeavesDropRecords)
     std::vector<AaMessage> held;
     while (aaSysComPoolHasRoom())
         held.push_back(AaMessage::create(0x2003, 60000, self_));
-    held.push_back(AaMessage::create(0x2003, 60000, self_)); // the receiver's buffer makes no difference
+    held.push_back(AaMessage::create(0x2003, 60000, self_)); // the receiver's buffer does not matter
     const ForeignPeer peer("1301.fffe");
     ASSERT_TRUE(peer.send("1011.fffe", ForeignPeer::message(0x2005, self_, 0x13010700)));
     EXPECT_TRUE(waitFor([] { return lastDrop().major == u32(AaSysComDrop::PoolShort); }));
@@ -272,7 +272,7 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
     const ForeignPeer peer("1301.fffe");
     const auto datagram = ForeignPeer::message(0x2003, self_, 0x13010700, std::vector<u8>(60000));
     u32 sent = 0;
-    while (sent < 1000 && peer.send("1011.fffe", datagram, 100)) // nobody reads them
+    while (sent < 1000 && peer.send("1011.fffe", datagram, 100)) // the datagrams are not read
         ++sent;
     EXPECT_LT(sent, 1000u) << "the sender has to wait";
     EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 90u);
@@ -328,7 +328,7 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
     EXPECT_EQ(peer.receive().size(), 20u);
 }
 
-// Several such nodes would make its ping so late that it is ended.
+// Several such nodes would delay its ping so much that its process is ended.
 TEST_F(LinkTest, ALateThreadDoesNotWaitForANodeThatHangs)
 {
     const ForeignPeer peer("1301.fffe"); // reads nothing
@@ -337,7 +337,7 @@ TEST_F(LinkTest, ALateThreadDoesNotWaitForANodeThatHangs)
     aaSysComSetPingDue(interval);
     while (!aaSysComIsLate())
         usleep(1000);
-    EXPECT_GE(aaNow() - start, interval); // it may ping just once in each
+    EXPECT_GE(aaNow() - start, interval); // it may ping only once in each interval
     do {
         start = aaNow();
         AaSysComMsgSendC32(0x2003, &start, 4, aaSysComAddress(0x700, foreignNid), self_);
@@ -367,7 +367,7 @@ TEST_F(LinkTest, SignalsCostNoMessages)
     const ForeignPeer peer("1301.fffe");
     u32 received = 0;
     std::thread slowReader([&] {
-        sigset_t alarm; // which is for the sender: the reader would take its end for that of the messages
+        sigset_t alarm; // this signal is for the sender; it would end the reader's wait
         sigemptyset(&alarm);
         sigaddset(&alarm, SIGALRM);
         pthread_sigmask(SIG_BLOCK, &alarm, nullptr);
@@ -389,7 +389,7 @@ TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
     const u32 bindId = AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID);
     EXPECT_NE(bindId, 0u);
     const ForeignPeer peer("1301.fffe");
-    // A message for another node that came in over the link does not leave over it again.
+    // A message from the link that is for another node does not go back to the link.
     ASSERT_TRUE(peer.send("1401.ffff", ForeignPeer::message(0x2003, 0x14010700, 0x13010700)));
     EXPECT_TRUE(waitFor([] { return aaMsg::receiver(lastDrop().header) == 0x14010700; }));
     EXPECT_EQ(lastDrop().major, u32(AaSysComDrop::Looping));
@@ -401,7 +401,7 @@ TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
     EXPECT_EQ(AaSysComRoutingTableRemoveBind(bindId), 0u);
 }
 
-// The link's own EU sends here: messages for the hanging node gather at it.
+// Here, the link's own EU sends, so messages for the hanging node wait there.
 TEST_F(LinkTest, ANodeThatHangsDoesNotFillThePool)
 {
     const ForeignPeer peer("1301.fffe");
@@ -420,7 +420,7 @@ TEST_F(LinkTest, ANodeThatHangsDoesNotHoldUpTheLinksOwnEu)
     const ForeignPeer hanging("1301.fffe"), healthy("1401.fffe");
     AaSysComLinkSendigInEuContext(false);
     const u32 former = lastDrop().minor;
-    for (u32 i = 0; i < 100; ++i) // more than its socket takes
+    for (u32 i = 0; i < 100; ++i) // more than fit into its socket
         AaSysComMsgSendC32(0x2003, &i, 4, 0x13010700, self_);
     AaSysComMsgSendC32(0x2004, nullptr, 0, 0x14010700, self_);
     EXPECT_FALSE(healthy.receive().empty());

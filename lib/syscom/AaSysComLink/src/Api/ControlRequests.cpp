@@ -1,4 +1,4 @@
-// The calls that any EU of the node makes: a request to the internal control EU, and its answer.
+// Functions for any EU of the node: they send a request to the internal control EU and wait for the answer.
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComAsk.h"

@@ -1,4 +1,4 @@
-// What the internal control EU does with the links of the node.
+// The functions with which the internal control EU changes the node's links.
 #include "AaSysCom.h"
 #include "Kernel/ConnectionlessLink.h"
 #include "Print.h"
@@ -7,10 +7,10 @@ using namespace AaSysComLink;
 
 namespace {
 
-// While a hop uses it. Never destroyed at the end of the process: its EUs still run.
+// Exists while a hop uses it. The end of the process does not destroy it, because its EUs still run.
 auto& sysComSocketLink = *new std::unique_ptr<ConnectionlessLink>;
 
-// Routes of the UNIX-socket link that came from hops, by node id.
+// Routes of the UNIX-socket link that were added for hops, by node id.
 struct HopRoute {
     u32 routeId;
     u32 hops;

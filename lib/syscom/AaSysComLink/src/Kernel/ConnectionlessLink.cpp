@@ -17,10 +17,10 @@ constexpr u32 usualRxBufferSize = 16 << 20;
 constexpr u32 stackSize = 4096;
 constexpr u32 priority = 5;
 
-// A socket that fails stays: it is read again, and every message is sent anew.
+// Does nothing: a socket that has failed is used again for the next message.
 void reconnectSocket(i32) {}
 
-// What the router hands to the link before its sending EU has the address is lost.
+// Waits until the sending EU owns the link's address: messages that the router sends there earlier are lost.
 void awaitSender()
 {
     constexpr u32 pollUs = 50, polls = 40000;
@@ -81,7 +81,7 @@ void ConnectionlessLink::setReceiveBuffer(const Socket& socket) const
         u32 length = sizeof actual;
         socket->setsockopt(SOL_SOCKET, SO_RCVBUFFORCE, &wanted, sizeof wanted);
         socket->getsockopt(SOL_SOCKET, SO_RCVBUF, &actual, &length);
-        actual /= 2; // the kernel tells twice the size
+        actual /= 2; // the kernel returns twice the size
         if (rxBufferSize && actual != rxBufferSize)
             print.err("ConnectionlessLink::%s: Failed to set receive buffer size to %d, actual size %d",
                       function, int(wanted), int(actual));
@@ -96,7 +96,7 @@ void ConnectionlessLink::setReceiveBuffer(const Socket& socket) const
 
 void ConnectionlessLink::setReceiveTimeout(const Socket& socket)
 {
-    constexpr timeval second{1, 0}; // after which the receiving EU looks whether it has to end
+    constexpr timeval second{1, 0}; // after this time, the receiving EU checks if it has to end
     socket->setsockopt(SOL_SOCKET, SO_RCVTIMEO, &second, sizeof second);
 }
 

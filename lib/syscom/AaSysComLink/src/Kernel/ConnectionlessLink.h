@@ -7,7 +7,7 @@
 namespace AaSysComLink {
 
 // The node's link over the kernel's SysCom sockets: the sockets that receive for this node and the two EUs
-// that receive and send. Used by the internal control EU alone.
+// that receive and send. Only the internal control EU uses it.
 class ConnectionlessLink {
 public:
     ConnectionlessLink(SocketFactoryInterface* sockets, SocketReceiverFactoryInterface* receivers,
@@ -16,15 +16,15 @@ public:
     ConnectionlessLink(const ConnectionlessLink&) = delete;
     ConnectionlessLink& operator=(const ConnectionlessLink&) = delete;
 
-    // A hop to a node uses the link, or no longer does. The first one starts the link; true when none is
-    // left.
+    // Call these when a hop that uses the link was added or removed. The first hop starts the link.
+    // linkRemoved returns true if no hop is left.
     void linkAdded(u16 nid);
     bool linkRemoved(u16 nid);
-    // Also receives what is addressed to that node.
+    // Also receives messages for that node.
     void addBindToNid(u16 nid);
     bool getSocketStats(u16 nid, SAaPEXOSysComSocketStats* stats) const;
 
-    static void setRxBufferSize(u32 size) { rxBufferSize = size; } // 0: the usual one
+    static void setRxBufferSize(u32 size) { rxBufferSize = size; } // 0: the default
 
 private:
     using Socket = std::shared_ptr<SocketInterface>;
@@ -44,7 +44,7 @@ private:
     const std::unique_ptr<SocketSenderFactoryInterface> senderFactory_;
     const std::unique_ptr<SocketThreadFactoryInterface> threadFactory_;
 
-    std::map<u16, u32> hops_; // their number by node id
+    std::map<u16, u32> hops_; // the number of hops by node id
     Socket txSocket_;
     std::vector<Socket> rxSockets_;
     std::unique_ptr<SocketReceiverThreadInterface> receiverThread_;

@@ -5,8 +5,8 @@
 
 namespace AaSysComLink {
 
-// What is sent to the own node comes back, and for an address of this EU it would do so for ever. Rerouting
-// alone has a use for it: the kernel may know another receiver on this node.
+// A message to this node would come back, and one to an address of this EU would do so forever. Such messages
+// are only useful with rerouting, because the kernel may know another receiver on this node.
 bool wouldComeBack(u32 receiver)
 {
     const u16 nid = aaSysComNid(receiver);
@@ -43,7 +43,7 @@ void ConnectionlessSocketSender::sendOnSocket(const AaMessage& message) const
 
 void ConnectionlessSocketSender::sendWaiting() const
 {
-    constexpr u64 retries = 100, oneRetry = 10 * aaMillisecond; // as the log counts them
+    constexpr u64 retries = 100, oneRetry = 10 * aaMillisecond; // as counted in the log
     if (aaNow() < nextTry_)
         return;
     nextTry_ = UINT64_MAX;
@@ -62,7 +62,7 @@ void ConnectionlessSocketSender::sendWaiting() const
 
 void ConnectionlessSocketSender::sendMessage() const
 {
-    constexpr u32 second = 1000000; // after which the sending EU looks whether it has to end
+    constexpr u32 second = 1000000; // after this time, the sending EU checks if it has to end
     AaMessage message = AaMessage::receive(nextTry_ == UINT64_MAX ? second : second / 1000);
     sendWaiting();
     if (!message)
@@ -82,7 +82,7 @@ void ConnectionlessSocketSender::sendMessage() const
         giveUp(message, e);
         throw;
     }
-    if (!message) // it waits
+    if (!message) // it is in the backlog
         nextTry_ = std::min(nextTry_, aaNow() + aaMillisecond);
     else if (!node.fullSince())
         full_.erase(nid);

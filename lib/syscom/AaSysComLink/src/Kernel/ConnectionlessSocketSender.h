@@ -5,7 +5,7 @@
 
 namespace AaSysComLink {
 
-// Sends what reaches the link's EU.
+// Sends the messages that the link's EU receives.
 class ConnectionlessSocketSender : public SocketSenderInterface {
 public:
     explicit ConnectionlessSocketSender(std::shared_ptr<SocketInterface> socket) : socket_(std::move(socket))
@@ -19,7 +19,7 @@ private:
 
     const std::shared_ptr<SocketInterface> socket_;
     mutable std::map<u16, Backlog> full_; // the nodes that did not take the last message
-    mutable u64 nextTry_ = UINT64_MAX;    // for messages that wait
+    mutable u64 nextTry_ = UINT64_MAX;    // for waiting messages
 };
 
 } // namespace AaSysComLink

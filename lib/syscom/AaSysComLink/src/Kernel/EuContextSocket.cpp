@@ -71,26 +71,26 @@ void EuContextSocket::giveUp(void** message, const SocketSendException& e)
     dropUnsent(message, e.error);
 }
 
-// A node that stays full for all retries may hang, and its senders must not hang with it: until it takes a
-// message again, each gets one try.
+// If a node stays full during all retries, it may hang. Until it accepts a message again, each message gets
+// only one try, so that the senders don't hang too.
 void EuContextSocket::send(void** message)
 {
     constexpr u32 retries = 100;
     constexpr u64 apart = 10 * aaMillisecond;
     if (!message || !*message)
         return print.err("%s(): Passing GLO_NULL as message!", __func__);
-    if (socket_.getHandle() < 0) // the first time, or there was no descriptor
+    if (socket_.getHandle() < 0) // for the first message, or if no descriptor was free
         create();
     AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(aaMsg::receiver(*message)));
     const bool takes = node.takes;
     u32 left = retries;
-    for (u64 next = aaNow() + apart;;) { // a try may wait that long itself
+    for (u64 next = aaNow() + apart;;) { // a try itself may take this long
         try {
             socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message),
                          takes ? 0 : MSG_DONTWAIT);
             break;
         } catch (const SocketSendException& e) {
-            if (e.error == EINTR && aaNow() < next) // a signal, as of the profiler, ends no try
+            if (e.error == EINTR && aaNow() < next) // a signal, for example from the profiler
                 continue;
             const bool isFull = e.error == ENOBUFS || e.error == EINTR;
             if (isFull && left == 0)

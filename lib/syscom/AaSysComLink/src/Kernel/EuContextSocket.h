@@ -5,7 +5,7 @@
 
 namespace AaSysComLink {
 
-// A thread's own socket towards other nodes: its messages leave without passing through another EU.
+// A thread's own socket to other nodes, so that its messages need not pass through another EU.
 class EuContextSocket {
 public:
     static EuContextSocket& ofThisThread();

@@ -54,7 +54,7 @@ i64 BaseSocket::send(const void* buffer, u64 length, i32 flags) const
 i64 BaseSocket::receive(void* buffer, u64 length, i32 flags) const
 {
     const i64 received = ::recv(handle_, buffer, length, flags);
-    // 0 is the end of a connection, but only an empty datagram where there is none.
+    // 0 means the end of the connection, but on a socket without connections only an empty datagram.
     if (received < 0 || (received == 0 && getSocketType() != SocketType::SysCom))
         throw SocketReceiveException(received ? errno : ECONNRESET, handle_);
     return received;

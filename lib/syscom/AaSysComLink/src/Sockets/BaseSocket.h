@@ -30,7 +30,7 @@ public:
 protected:
     [[noreturn]] static void notSupported();
     i32 typeWithMode(i32 type) const;
-    // Takes over what a call that creates a descriptor gave.
+    // Takes ownership of a new descriptor, or throws if it is -1.
     i32 adopt(i32 handle);
     template <class Exception, class Result>
     Result checked(Result result) const

@@ -1,4 +1,4 @@
-// Every failed system call of a socket is thrown, with its errno and the descriptor.
+// A failed system call of a socket throws an exception with the errno and the descriptor.
 #pragma once
 #include "AaBase.h"
 #include <exception>

@@ -1,5 +1,5 @@
-// What the links need of a socket. A failed call throws, see SocketExceptions.h; what a kind of socket does
-// not support ends the process.
+// The socket operations that the links need. A failed call throws an exception, see SocketExceptions.h. A
+// call that this kind of socket does not support ends the process.
 #pragma once
 #include "AaBase.h"
 #include <memory>

@@ -9,7 +9,7 @@ public:
     using BaseSocket::BaseSocket;
 
     i32 create() override;
-    i32 bind(const char* path) const override; // in place of any file of that name
+    i32 bind(const char* path) const override; // replaces any file of that name
     std::shared_ptr<SocketInterface> accept() const override;
     SocketType getSocketType() const override { return SocketType::Uds; }
 

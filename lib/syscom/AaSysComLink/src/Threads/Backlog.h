@@ -1,5 +1,5 @@
-// Messages that wait for one peer at a link's EU, which serves the others meanwhile. A peer that has taken none
-// for a second may hang: until it takes one, each message gets one try.
+// Messages that wait for one peer, while the link's EU serves the other peers. A peer that has accepted no
+// message for a second may hang. Until it accepts one, each message gets only one try.
 #pragma once
 #include "AaClock.h"
 #include "AaMessage.h"
@@ -11,7 +11,8 @@ namespace AaSysComLink {
 
 class Backlog {
 public:
-    // trySend(message) throws a SocketSendException. What does not wait for room is thrown on.
+    // Sends the message, or keeps it if the peer is full. trySend(message) throws SocketSendException, which
+    // is passed on for other errors, and when the peer has been full for a second.
     template <class TrySend>
     void send(AaMessage& message, TrySend&& trySend)
     {
@@ -19,7 +20,7 @@ public:
             waiting_.push_back(std::move(message));
     }
 
-    // False while some have to wait on. giveUp(message, exception) gets those that can't be sent.
+    // Returns false if messages still wait. giveUp(message, exception) gets messages that cannot be sent.
     template <class TrySend, class GiveUp>
     bool sendWaiting(TrySend&& trySend, GiveUp&& giveUp)
     {
@@ -34,7 +35,7 @@ public:
         return true;
     }
 
-    u64 fullSince() const { return fullSince_; } // 0: the peer took the last message
+    u64 fullSince() const { return fullSince_; } // 0: the peer accepted the last message
 
 private:
     template <class TrySend>

@@ -1,4 +1,4 @@
-// How the links get their sockets, receivers, senders and threads.
+// The factories for the links' sockets, receivers, senders and threads.
 #pragma once
 #include "SocketSenderThread.h"
 
@@ -6,7 +6,7 @@ namespace AaSysComLink {
 
 struct SocketFactoryInterface {
     virtual ~SocketFactoryInterface() = default;
-    virtual SocketInterface* getSysComSocket(SocketMode mode) = 0; // not yet created; the caller's
+    virtual SocketInterface* getSysComSocket(SocketMode mode) = 0; // without a descriptor; the caller owns it
 };
 struct SocketFactory : SocketFactoryInterface {
     SocketInterface* getSysComSocket(SocketMode mode) override;

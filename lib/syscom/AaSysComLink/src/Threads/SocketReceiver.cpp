@@ -16,8 +16,8 @@ namespace {
 constexpr const char* thresholdTag = "qox.service.aasyscom.socketlink.msg_size_threshold";
 constexpr size_t largestDatagram = aaSysComHeaderSize + aaSysComMaxPayload;
 
-// Whoever destroys a message believes its header. That of a datagram must not outlast the look at it, nor a
-// password.
+// Clears the received bytes, unless the cached message was sent. A cached message must not keep the header of
+// a datagram, because destroying the message relies on its header. Passwords are wiped as well.
 class Wiper {
 public:
     Wiper(const AaMessage& cached, void* bytes) : cached_(cached), bytes_(bytes), wasCached_(cached) {}
@@ -54,7 +54,7 @@ std::optional<u64> SocketReceiver::receive(void* bytes)
     try {
         return u64(socket_->receive(bytes, largestDatagram, 0));
     } catch (const SocketReceiveException& e) {
-        if (e.error != EAGAIN && e.error != EINTR) { // a signal, as of the profiler, is no failure
+        if (e.error != EAGAIN && e.error != EINTR) { // a signal is no failure
             print_.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage", e.what(), u32(e.error),
                        strerrordesc_np(e.error));
             throw;
@@ -69,8 +69,8 @@ void SocketReceiver::receiveMessage()
 {
     if (!cachedMessage_ && aaSysComPoolHasRoom(largestDatagram))
         cachedMessage_.reset(AaSysComMsgCreate(0, aaSysComMaxPayload, 0));
-    // A scattered pool may have no block for it for long. An unread socket would keep this EU busy, and hide
-    // that its peer has gone.
+    // A fragmented pool may have no block of this size for a long time. Read the datagram anyway: an unread
+    // socket would keep this EU busy, and would hide that the peer is gone.
     const auto spare = cachedMessage_ ? nullptr : std::make_unique<u8[]>(largestDatagram);
     void* const bytes = spare ? spare.get() : cachedMessage_.get();
     const Wiper wiper(cachedMessage_, bytes);
@@ -86,8 +86,8 @@ void SocketReceiver::receiveMessage()
     }
 }
 
-// While the pool is short, datagrams wait in the socket, and then at their senders. After a second of that
-// they are refused one by one, until there is room again.
+// Waits up to a second for room in the pool. Meanwhile, other datagrams wait in the socket and then at their
+// senders. After this second, each datagram is refused until there is room again.
 bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
 {
     if (shortSince_ && aaSysComPoolHasRoom(largestDatagram))
@@ -125,7 +125,7 @@ void SocketReceiver::pass(const void* bytes, u64 received)
 
 void SocketReceiver::sendMsg(void* message) const
 {
-    // What came from the kernel link and is not for this node must not go out there again.
+    // A message from the kernel link that is not for this node must not go back to this link.
     if (socket_->getSocketType() == SocketType::SysCom)
         AaSysComMsgSendWithSocketFiltering(&message);
     else

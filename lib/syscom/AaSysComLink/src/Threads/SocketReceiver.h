@@ -15,17 +15,17 @@ public:
     virtual void flushCache() = 0;
 };
 
-// Reads datagrams from a socket straight into messages and gives them to the router.
+// Reads datagrams from a socket directly into messages and passes them to the router.
 //
-// Each one lands in a message of the largest size. Small ones are copied into a message of their own size, so
-// that the large one serves again and the pool is not full of mostly empty buffers.
+// Each datagram is read into a message of the largest size. A small datagram is then copied into a message of
+// its own size, so that the large one can be used again and the pool is not filled with mostly empty buffers.
 class SocketReceiver : public SocketReceiverInterface {
 public:
     SocketReceiver(const std::shared_ptr<SocketInterface>& socket, u32 featureId);
     SocketReceiver(const SocketReceiver&) = delete;
     SocketReceiver& operator=(const SocketReceiver&) = delete;
 
-    // One datagram, or none within the socket's time-out. Other errors are thrown as SocketReceiveException.
+    // Reads one datagram, or none within the time-out. Throws SocketReceiveException on other errors.
     void receiveMessage() override;
     void flushCache() override;
 
@@ -38,12 +38,12 @@ private:
     void sendMsg(void* message) const;
     static void messageSizeThresholdChangeCallback(const char* name, const void* value, u32 length);
 
-    static std::atomic<u32> msgSizeThreshold; // bytes; what is larger is not copied
+    static std::atomic<u32> msgSizeThreshold; // bytes; larger datagrams are not copied
 
     const std::shared_ptr<SocketInterface> socket_;
     const AaLightPrint print_;
     AaMessage cachedMessage_;
-    u64 shortSince_ = 0; // when the pool was first found short; 0: it had room last time
+    u64 shortSince_ = 0; // since when the pool has been short; 0: it has room
 };
 
 } // namespace AaSysComLink

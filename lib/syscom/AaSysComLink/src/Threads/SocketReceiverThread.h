@@ -28,7 +28,7 @@ public:
     SocketReceiverThread(const SocketReceivers& receivers, std::function<void(i32)> onError);
 
     void addReceiver(i32 handle, std::shared_ptr<SocketReceiverInterface> receiver) override;
-    void stopThread() override { running_ = false; } // takes effect after the receive or poll under way
+    void stopThread() override { running_ = false; } // takes effect after the current receive or poll
     void runThread() override;
 
 private:
@@ -40,10 +40,10 @@ private:
     std::atomic<bool> isChanged_{true};
     const std::function<void(i32)> onError_; // gets the descriptor of a socket that can't be read
 
-    std::mutex lock_; // on receivers_
+    std::mutex lock_; // protects receivers_
     SocketReceivers receivers_;
 
-    // The EU's own.
+    // Only used by the EU.
     std::vector<std::shared_ptr<SocketReceiverInterface>> served_;
     std::vector<pollfd> pollSet_; // in the same order
 };

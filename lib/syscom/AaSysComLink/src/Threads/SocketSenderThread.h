@@ -10,7 +10,7 @@ public:
     virtual void sendMessage() const = 0; // waits a short time for a message and sends it
 };
 
-// The sending EU of a link: it owns the link's CPIDs, to which the router sends what has to leave the node.
+// The sending EU of a link. It owns the link's CPIDs, to which the router sends messages for other nodes.
 class SocketSenderThread : public SocketThreadInterface {
 public:
     SocketSenderThread(SocketSenderInterface* sender, std::function<void(i32)> onError, u16 cpid)

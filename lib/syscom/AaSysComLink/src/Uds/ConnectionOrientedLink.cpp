@@ -78,7 +78,7 @@ void UDSPeer::runThread()
         receiveUntilBroken(socket);
         socket->shutdown();
         former = socket->getHandle();
-        // While it is open, a killed node's network lives on, and its next start finds the names taken.
+        // An open socket keeps a killed peer's network alive, and its next start would find the names in use.
         setSocket(nullptr);
         socket.reset();
         if (!connector_.pause()) // a peer that hangs up at once must not keep a real-time EU busy
@@ -112,14 +112,14 @@ bool UDSPeer::sendWaiting()
     return backlog_.sendWaiting([&](const AaMessage& next) { sendNow(*getSocket(), next); }, giveUp);
 }
 
-// What a peer has sent and its own node is not to receive would go to and fro for ever.
+// True if the message came from this peer but is not for its node. It could go back and forth forever.
 bool UDSPeer::wouldReturn(const AaMessage& message) const
 {
     return IPC_sender(message.get()) == eu_.getEuId() &&
            aaSysComNid(message.receiver()) != aaSysComNid(address_);
 }
 
-// The EU gets its addresses from here: a message may follow its hop at once.
+// Registers the EU's addresses here, because messages may come as soon as the hop exists.
 ConnectionOrientedLink::ConnectionOrientedLink()
     : senderThread_(this, &ConnectionOrientedLink::runSender, "UDSSenderThread", stackSize, priority)
 {
@@ -172,7 +172,7 @@ void ConnectionOrientedLink::runSender()
     }
 }
 
-// False when its peer has no socket.
+// Returns false if the peer has no socket.
 bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
 {
     const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
@@ -191,7 +191,7 @@ bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
     }
     if (!peer || !peer->send(message))
         return false;
-    if (!message) // it waits
+    if (!message) // it is in the backlog
         behind_.insert(peer);
     return true;
 }

@@ -1,9 +1,9 @@
-// The UNIX-socket link. Each peer has one socket and one EU, which connects it, reads it and connects it
-// again; one further EU owns the link's CPIDs and writes to all of them. What a full socket does not take is
-// kept with its peer, and tried again each millisecond, so that a slow peer holds up no other one.
+// The UNIX-socket link. Each peer has a socket, and an EU that connects and reads this socket. Another EU
+// owns the link's CPIDs and writes to all sockets. Messages for a full socket wait in the peer's backlog and
+// are tried again every millisecond, so a slow peer does not delay the others.
 //
-// A new connection is a new socket object, so a send never meets a descriptor that was closed under it. The
-// locks guard pointers only: nobody sends or waits under them.
+// Each new connection has a new socket object, so no thread sends on a descriptor that another one has
+// closed. The locks only protect pointers; don't send or wait while holding one.
 #pragma once
 #include "AaMessage.h"
 #include "AaThread.h"
@@ -21,27 +21,27 @@ public:
     void stop(); // returns when its EU has ended
     bool wouldReturn(const AaMessage& message) const;
 
-    // For the sending EU. Keeps a message that has to wait. False while it has never been connected; failures
-    // are thrown as SocketSendException.
+    // For the sending EU. Sends the message, or keeps it in the backlog. Returns false if the peer was never
+    // connected. Throws SocketSendException on failure.
     bool send(AaMessage& message);
-    bool sendWaiting(); // false while some have to wait on
+    bool sendWaiting(); // false if messages still wait
 
 private:
     void runThread();
     void setSocket(UDSSocketConnector::Socket socket);
-    UDSSocketConnector::Socket getSocket(); // NULL while it has never been connected
+    UDSSocketConnector::Socket getSocket(); // NULL if it was never connected
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
-    std::mutex lock_; // on the next two
+    std::mutex lock_; // protects the next two
     UDSSocketConnector::Socket socket_;
     bool wasConnected_ = false;
     helpers::ThreadRT eu_;
 
-    Backlog backlog_; // the sending EU's own
+    Backlog backlog_; // only used by the sending EU
 };
 
-// It lasts as long as the process.
+// Exists until the process ends.
 class ConnectionOrientedLink {
 public:
     ConnectionOrientedLink();
@@ -55,9 +55,9 @@ private:
     bool sendOnSocket(AaMessage& message);
     std::shared_ptr<UDSPeer> find(TAaSysComSicad peerSicAddr);
 
-    std::mutex socketsLock_; // on peers_
+    std::mutex socketsLock_; // protects peers_
     std::map<TAaSysComSicad, std::shared_ptr<UDSPeer>> peers_;
-    std::set<std::shared_ptr<UDSPeer>> behind_; // with messages that wait; the sending EU's own
+    std::set<std::shared_ptr<UDSPeer>> behind_; // peers with a backlog; only used by the sending EU
     helpers::ThreadRT senderThread_;
 };
 

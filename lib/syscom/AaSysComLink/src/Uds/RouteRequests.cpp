@@ -1,4 +1,4 @@
-// Adding and removing routes from any EU of the node, and the switch that allows it.
+// Functions with which any EU of the node adds and removes routes, and the tag that enables them.
 #include "AaConfigTag.h"
 #include "AaSysComAsk.h"
 #include "AaSysComMsg.h"
@@ -27,7 +27,7 @@ bool isUDSRoutingEnabled()
 {
     if (const Switch known = udsRouting; known != Switch::Unknown)
         return known == Switch::On;
-    // Not kept: in an application no observer would tell of a change.
+    // Don't store the value: applications have no observer that would notice a change.
     u32 value = 0;
     if (const EAaConfigRet status = AaConfigTagGetU32(AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING, &value))
         udsPrint.in(__func__).wrn("Failed to get config tag, status=%i", int(status));

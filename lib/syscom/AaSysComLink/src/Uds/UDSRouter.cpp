@@ -13,10 +13,8 @@ namespace {
 constexpr u32 addressBits = 32;
 
 struct UDSRouteEntry : SAaSysComUdsLinkRoute {
-    u32 mask() const
-    {
-        return u32((u64(1) << (addressBits - route.remoteSicValidBits)) - 1);
-    } // bits that don't count
+    // The address bits that are not compared.
+    u32 mask() const { return u32((u64(1) << (addressBits - route.remoteSicValidBits)) - 1); }
     u32 pattern() const { return route.remoteSicAddr | mask(); }
     bool match(TAaSysComSicad address) const { return (address | mask()) == pattern(); }
     bool operator<(const UDSRouteEntry& other) const
@@ -27,7 +25,7 @@ struct UDSRouteEntry : SAaSysComUdsLinkRoute {
 };
 using Table = std::set<UDSRouteEntry>;
 
-// A plain lock: the library's atomic shared pointer spins, which a real-time EU must not.
+// A mutex, because an atomic shared pointer spins, which a real-time EU must not do.
 constinit std::mutex tableLock;
 auto& routeTable = *new std::shared_ptr<const Table>(new Table);
 ConnectionOrientedLink* udsLink = nullptr;

@@ -1,17 +1,17 @@
-// Which peer of the UNIX-socket link serves which receivers. Only the internal control EU changes the table,
-// by publishing a changed copy; readers walk the one they have taken.
+// The table that assigns receivers to the peers of the UNIX-socket link. Only the internal control EU changes
+// it, by publishing a changed copy. Readers continue with the copy that they have.
 #pragma once
 #include "AaSysComLinkInternal.h"
 
 namespace AaSysComLink::Routing {
 
 namespace UDSRouter {
-// Of the routes that match, the one with the fewest valid bits wins. 0: none.
+// Returns the peer of the matching route with the fewest valid bits, or 0.
 TAaSysComSicad matchPeer(TAaSysComSicad receiver);
 } // namespace UDSRouter
 
 namespace Utils {
-// Both print the reason of a refusal.
+// Both print why they return false.
 bool checkUdsRouteRegParam(const SAaSysComUdsLinkRouteRegReq* request);
 bool checkUdsRouteDeregParam(u32 routeId);
 } // namespace Utils

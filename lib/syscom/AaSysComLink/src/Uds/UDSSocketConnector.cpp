@@ -19,7 +19,7 @@ UDSSocketConnector::Socket newSocket()
     return socket;
 }
 
-// The usual buffer holds four messages of the largest size.
+// The default buffer only holds four messages of the largest size.
 void widenSendBuffer(const SocketInterface& socket)
 {
     constexpr int bytes = 1 << 20;
@@ -73,7 +73,7 @@ UDSSocketConnector::Socket UDSSocketConnector::establishConnectionServerSide(con
 
 UDSSocketConnector::Socket UDSSocketConnector::establishConnectionClientSide(const std::string& path)
 {
-    // Nothing else ends the wait for a server that listens and does not accept.
+    // Without this time-out, connect() would wait forever for a server that listens but does not accept.
     constexpr timeval patience{0, retryMs * 1000};
     const Socket socket = newSocket();
     socket->setsockopt(SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);

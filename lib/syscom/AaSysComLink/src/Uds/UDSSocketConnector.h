@@ -1,5 +1,5 @@
-// Brings up the connection to one peer, as often as it is asked to. Both ends find the socket's path from the
-// folder of a tag and their two node ids; one listens there, the other connects.
+// Connects to one peer, and connects again when it is asked to. Both ends derive the socket's path from their
+// node ids and a tag with the folder. One end listens there, the other connects.
 #pragma once
 #include "AaSysComLink.h"
 #include "Sockets/SocketInterface.h"
@@ -16,11 +16,11 @@ public:
 
     UDSSocketConnector(TAaSysComNid peerNid, bool isServer) : peerNid_(peerNid), isServer_(isServer) {}
 
-    // Tries until the connection stands; NULL once it is aborted.
+    // Tries until the peer is connected. Returns NULL after abort().
     Socket establishConnection();
-    // From any thread, for good. It also wakes whoever waits on the last connection.
+    // Ends all attempts and shuts down the last connection, which wakes its reader. For any thread.
     void abort();
-    bool pause(); // between two tries; false once it is aborted
+    bool pause(); // waits between two attempts; false after abort()
 
 private:
     std::string prepareSockAddr() const;
