@@ -1,9 +1,9 @@
 /* An EU that receives the messages of up to 8 CPIDs and calls the handler bound to each message id.
 
    A handler gets a pointer to the message handle. It may send, forward or destroy the message and clear the
-   handle; what it leaves there is destroyed. A message that it returns is sent. The calls for a running
-   dispatcher return once the change is queued; it takes effect after the messages queued before it. Results:
-   0 done, 1 refused. */
+   handle; otherwise, the message is destroyed afterwards. A message that the handler returns is sent.
+   Functions that change a running dispatcher only queue the change, which takes effect after the messages
+   that were queued earlier. They return 0 on success, 1 if refused. */
 #ifndef AA_SYS_DISPATCHER_H
 #define AA_SYS_DISPATCHER_H
 
@@ -21,14 +21,14 @@ typedef struct SSysDispatcherSicHandler {
 
 typedef struct SAaSysDispatcherInstance SAaSysDispatcherInstance;
 
-/* NULL unless the EU runs and owns all the CPIDs. initFunction (may be NULL) runs in the new EU first. The
-   error handler (may be NULL) gets every message without a handler. */
+/* Returns NULL if the EU cannot start or register all CPIDs. initFunction (may be NULL) runs in the new EU
+   first. The error handler (may be NULL) gets every message without a handler. */
 AA_API SAaSysDispatcherInstance* AaSysDispatcherSicEuCreate(u32 cpidCount, const u16* cpids,
                                                             const char* euName, u32 stackSize, u32 priority,
                                                             TAaSysDispatcherFunction initFunction,
                                                             void* initArgument,
                                                             TAaSysDispatcherHandler errorHandler);
-/* Clears the handle. exitFunction (may be NULL) runs in the EU before it ends. */
+/* Clears *instance. exitFunction (may be NULL) runs in the EU before it ends. */
 AA_API u32 AaSysDispatcherSicEuDestroy(SAaSysDispatcherInstance** instance,
                                        TAaSysDispatcherFunction exitFunction, void* exitArgument);
 AA_API u32 AaSysDispatcherSicBind(SAaSysDispatcherInstance* instance, u16 cpid, u32 count,
@@ -38,7 +38,7 @@ AA_API u32 AaSysDispatcherSicUnbind(SAaSysDispatcherInstance* instance, u16 cpid
 AA_API u32 AaSysDispatcherSicEuCpidBind(SAaSysDispatcherInstance* instance, u16 cpid);
 AA_API u32 AaSysDispatcherSicEuCpidUnbind(SAaSysDispatcherInstance* instance, u16 cpid);
 
-/* The same with a parameter for each handler. The error handler must be given. */
+/* The same with a parameter for each handler. The error handler must not be NULL. */
 typedef void* (*TAaSysDispatcherWithParamHandler)(void** message, void* parameter);
 typedef struct SSysDispatcherWithParamSicHandler {
     u16 messageId;

@@ -11,7 +11,7 @@
 #include "Instance.h"
 #include <algorithm>
 
-constexpr AaFeaturePrint print{0x10095}; // without a parameter
+constexpr AaFeaturePrint print{0x10095}; // this feature has no R&D parameter
 
 template <class V>
 class DispatcherEu {
@@ -23,7 +23,7 @@ public:
 
     explicit DispatcherEu(Instance& instance) : instance_(instance) {}
 
-    // False when the start failed: the instance then belongs to the creator again.
+    // Returns false if the start failed. The instance then belongs to its creator again.
     bool start()
     {
         const AaSemPostAtEnd settled(instance_.startSemaphore);
@@ -37,7 +37,7 @@ public:
         return true;
     }
 
-    // False when the transport ended first: the instance's creator may still use it.
+    // Returns false if the transport ended first. The creator may then still use the instance.
     bool run()
     {
         while (instance_.state == DispatcherState::Running) {
@@ -100,7 +100,7 @@ private:
         case DispatcherCommand::CpidBind:
             return bindCpid(ind->cpid);
         case DispatcherCommand::CpidUnbind:
-            // Callers cannot see what is still in the queue, and a dispatcher without a CPID takes no orders.
+            // Callers don't know the orders in the queue, and a dispatcher without CPID gets no more.
             return slot && instance_.cpidCount > 1 ? unbindCpid(*slot) : void();
         }
     }

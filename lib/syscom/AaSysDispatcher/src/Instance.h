@@ -1,7 +1,7 @@
-// What a dispatcher consists of, and the two variants that differ only in their handlers' parameter.
+// The data of a dispatcher, and its two variants, which differ only in the parameter of their handlers.
 //
-// Slots and tables are changed by the dispatcher's own EU alone. It does so under the variant's lock, because
-// callers look at them to check their arguments; the EU itself reads them without it.
+// Only the dispatcher's own EU changes slots and tables. It does this with the variant's lock held, because
+// callers read them to check their arguments. The EU itself reads them without the lock.
 #pragma once
 #include "AaSem.h"
 #include "AaSysDispatcher.h"
@@ -37,8 +37,8 @@ struct SAaSysDispatcherInstance : DispatcherInstance<SSysDispatcherSicHandler, T
 struct SAaSysDispatcherWithParamInstance
     : DispatcherInstance<SSysDispatcherWithParamSicHandler, TAaSysDispatcherWithParamHandler> {};
 
-// Order to the dispatcher's EU. It holds addresses, so it means something in its own process only; the key
-// tells it from a message that somebody else made up.
+// An order to the dispatcher's EU. It contains pointers, so it is only valid in its own process. The key
+// proves that no other process has sent it.
 enum class DispatcherCommand : u32 {
     Terminate = 1,
     SicBind = 2,

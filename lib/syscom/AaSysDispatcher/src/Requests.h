@@ -1,4 +1,4 @@
-// What callers do with a dispatcher: create it, and send its EU orders.
+// The functions for callers, which create a dispatcher and send orders to its EU.
 #pragma once
 #include "DispatcherEu.h"
 #include "IPC.h"
@@ -123,7 +123,7 @@ private:
         return ind;
     }
 
-    // Sends an order when the check, made under the lock, allows it. 0 sent, 1 refused.
+    // Sends an order if the check, made with the lock held, returns true. Returns 0 if it was sent.
     template <class Check, class Fill>
     static u32 order(Instance* instance, ControlInd ind, Check&& check, Fill&& fill)
     {
@@ -147,7 +147,7 @@ private:
         auto* sent = static_cast<ControlInd*>(AaSysComMsgGetPayload(message));
         *sent = ind;
         fill(sent->entries);
-        // To the EU itself: an earlier order may be taking this address from it just now.
+        // Send to the EU, not to its address: an earlier order may be removing this address.
         AaSysComMsgSetSender(message, address);
         IPC_send(&message, instance->euId);
         return 0;

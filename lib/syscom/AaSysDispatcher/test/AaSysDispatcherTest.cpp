@@ -8,7 +8,7 @@ constexpr u16 cpids[] = {0x691, 0x692, 0x693};
 std::atomic<int> exits;
 std::atomic<int> taken;
 
-// The reply tells which handler ran.
+// The id of the reply shows which handler ran.
 template <u16 id>
 void* answer(void** message)
 {
@@ -27,7 +27,7 @@ void* answerWithParameter(void** message, void* parameter)
 
 class DispatcherTest : public SysComTest {
 protected:
-    // The id of the reply to a message, 0 when none comes.
+    // Returns the id of the reply to a message, or 0 if there is none.
     u16 ask(u16 cpid, u16 id, const void* payload = nullptr, u32 size = 0, u32 patienceUs = 10000000)
     {
         AaSysComMsgSendC32(id, payload, size, aaSysComAddress(cpid, testNid), self_);
@@ -105,7 +105,7 @@ TEST_F(DispatcherTest, AFailedStartLeavesNoCpid)
     EXPECT_EQ(AaSysComUserQueryEuid(0x692), 0u);
 }
 
-// Orders carry addresses of code: one that the dispatcher's own process did not make changes nothing.
+// Orders contain addresses of code, so an order from another process must have no effect.
 TEST_F(DispatcherTest, ForgedOrdersAreIgnored)
 {
     auto* dispatcher = create(answer<0x3000>);
@@ -124,7 +124,7 @@ TEST_F(DispatcherTest, ForgedOrdersAreIgnored)
     AaSysDispatcherSicEuDestroy(&dispatcher, nullptr, nullptr);
 }
 
-// As when the order before it has just unbound that CPID.
+// This happens if the previous order has just unbound this CPID.
 TEST_F(DispatcherTest, AnOrderArrivesWithoutTheFirstCpid)
 {
     auto* dispatcher = create();
@@ -134,7 +134,7 @@ TEST_F(DispatcherTest, AnOrderArrivesWithoutTheFirstCpid)
     EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); }));
 }
 
-// Such as the new instance of an application while the old one still stops.
+// This happens if an application starts again while its old process still stops.
 TEST_F(DispatcherTest, ASuccessorKeepsItsCpid)
 {
     auto* old = create(answer<0x3000>);
@@ -142,7 +142,7 @@ TEST_F(DispatcherTest, ASuccessorKeepsItsCpid)
         AaSysDispatcherSicEuCreate(1, cpids, "dispatcher", 16384, 10, nullptr, nullptr, answer<0x3001>);
     ASSERT_TRUE(old && successor);
     AaSysDispatcherSicEuDestroy(&old, nullptr, nullptr);
-    EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); })); // the last that it gives up
+    EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); })); // the last one that it releases
     EXPECT_EQ(ask(cpids[0], 0x2005), 0x3001);
     AaSysDispatcherSicEuDestroy(&successor, nullptr, nullptr);
 }
