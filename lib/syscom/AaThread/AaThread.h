@@ -3,8 +3,8 @@
        helpers::ThreadRT sender(this, &Link::run, "LinkSender", 4096, 5);
        if (!sender.isThreadStarted()) ... sender.getErrorStatus() ...
 
-   The object must outlive the function. The wrapper may go while the EU runs: join() waits for the end,
-   destroying the wrapper does not. */
+   The object must exist until the function returns. The wrapper may be destroyed earlier. join() waits for
+   the end of the function; destroying the wrapper does not. */
 #ifndef AA_THREAD_H
 #define AA_THREAD_H
 
@@ -19,13 +19,13 @@
 
 namespace helpers {
 
-/* What the EU runs in. The wrapper and the EU share it; whoever is done with it last frees it. */
+/* The data that the wrapper and its EU share. The last of the two frees it. */
 class AA_CLASS IThreadExecutor {
 public:
     virtual ~IThreadExecutor();
-    virtual void join();     /* until the function has returned; any number of times */
-    virtual u32 tryDetach(); /* 1: the EU frees the executor, 0: it is done with it */
-    virtual void wait();     /* until the init function has returned */
+    virtual void join();     /* waits until the function has returned */
+    virtual u32 tryDetach(); /* 1: the EU frees the executor, 0: the caller must */
+    virtual void wait();     /* waits until the init function has returned */
 
     TAaProEuId euId = 0;
 
@@ -57,7 +57,7 @@ public:
             started = true;
             self->started();
             (self->object_->*self->run_)();
-        } catch (abi::__forced_unwind&) { /* the EU was cancelled: nobody may wait for it in vain */
+        } catch (abi::__forced_unwind&) { /* the EU was cancelled: wake the threads that wait for it */
             if (!started)
                 self->started();
             self->ended();
@@ -93,7 +93,7 @@ public:
     virtual u32 cleanup(); /* 0 when the executor was freed here */
     virtual void setErrorStatus(EAaProEuRetVal status);
     virtual ~Thread();
-    virtual void join(); /* the first of join, detach and destruction counts, later ones return at once */
+    virtual void join(); /* only the first of join, detach and destruction has an effect */
     virtual void detach();
     virtual bool isThreadStarted() const { return started_; }
     virtual EAaProEuRetVal getErrorStatus() const { return errorStatus_; }
@@ -154,7 +154,7 @@ private:
     ThreadWithInit(const Body& body, const char* name, unsigned stackSize, unsigned priority);
 };
 
-/* How the links get their threads. */
+/* Creates the threads of the links. */
 struct ThreadFactory {
     template <class T, class F>
     static std::unique_ptr<Thread> create(T object, F run, const char* name, unsigned stackSize,
