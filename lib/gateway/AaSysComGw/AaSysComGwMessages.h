@@ -1,9 +1,9 @@
 /* The messages that create, remove, list and supervise routes over IP. The IP gateway (AASYSCOM_GW_CPID)
    serves all of them, the kernel gateway those marked "both".
 
-   Words are in the host's order (payload format 0), addresses numeric texts that end with a NUL. A reply has
-   the request's id plus one. A record that ends in protocolData has a tail: its payload is sizeof(record) +
-   protocolDataLen bytes, and the tail begins at protocolData. */
+   Words are in host order (payload format 0). IP addresses are numeric texts that end with a NUL. The id of a
+   reply is the request's id plus one. A record that ends in protocolData has a tail: its payload is
+   sizeof(record) + protocolDataLen bytes, and the tail begins at protocolData. */
 #ifndef AA_SYS_COM_GW_MESSAGES_H
 #define AA_SYS_COM_GW_MESSAGES_H
 
@@ -47,7 +47,7 @@
 #define AASYSCOM_GW_STATS_GETMEASUREMENTS_REQ_MSG 0x4EDC  /* a duration's name */
 #define AASYSCOM_GW_STATS_GETMEASUREMENTS_RESP_MSG 0x4EDD /* AaSysComGwStatsMeasurements */
 
-/* A peer can send any word, so in C++ the enumerations hold any word. */
+/* A peer can send any number, so in C++ the enumerations can contain any number. */
 #ifdef __cplusplus
 #define AASYSCOM_GW_WORD : u32
 #else
@@ -64,7 +64,7 @@ typedef enum EAaSysComGwProtocol AASYSCOM_GW_WORD {
 } EAaSysComGwProtocol;
 
 typedef enum ERetainMsgHeader AASYSCOM_GW_WORD {
-    ERetainMsgHeader_No = 0, /* only the payload travels; the route gives what arrives its header */
+    ERetainMsgHeader_No = 0, /* only the payload is sent; the route there adds a header */
     ERetainMsgHeader_Yes = 1
 } ERetainMsgHeader;
 
@@ -73,7 +73,7 @@ typedef enum EAaSysComGwIpVer AASYSCOM_GW_WORD {
     EAaSysComGwIpVer_IPv6 = 2
 } EAaSysComGwIpVer;
 
-typedef u32 EAaSysComGwReliability; /* comes back in the reply; no gateway reads it */
+typedef u32 EAaSysComGwReliability; /* copied into the reply; not used by the gateways */
 
 typedef enum EAaSysComGwRouteSubReqType AASYSCOM_GW_WORD {
     EAaSysComGwRouteSubReqType_Subscribe = 0,
@@ -83,9 +83,9 @@ typedef enum EAaSysComGwRouteSubReqType AASYSCOM_GW_WORD {
 typedef enum EAaSysComGwRouteStatus AASYSCOM_GW_WORD {
     EAaSysComGwRouteStatus_Up = 0,
     EAaSysComGwRouteStatus_SetupFailed = 1,
-    EAaSysComGwRouteStatus_Closed = 2, /* in order */
+    EAaSysComGwRouteStatus_Closed = 2, /* normally */
     EAaSysComGwRouteStatus_Lost = 3,
-    EAaSysComGwRouteStatus_Rejected = 4 /* a server for the first connected peer has one */
+    EAaSysComGwRouteStatus_Rejected = 4 /* the server only accepts its first peer */
 } EAaSysComGwRouteStatus;
 
 typedef enum EAaSysComGwTcpType AASYSCOM_GW_WORD {
@@ -107,7 +107,7 @@ typedef enum EAaSysComGwStatus AASYSCOM_GW_WORD {
     EAaSysComGwStatus_InvalidProtocol = 4,
     EAaSysComGwStatus_SocketError = 5,
     EAaSysComGwStatus_InvalidIpAddress = 6,
-    EAaSysComGwStatus_AlreadyExists = 7, /* the reply has that route's id */
+    EAaSysComGwStatus_AlreadyExists = 7, /* the reply has the existing route's id */
     EAaSysComGwStatus_InvalidParameter = 8,
     EAaSysComGwStatus_RouteConflict = 9,
     EAaSysComGwStatus_NoRouteId = 10,
@@ -126,20 +126,20 @@ typedef struct SAaSysComGwIpAddressExt {
     EAaSysComGwIpVer ipVersion;
 } SAaSysComGwIpAddressExt;
 
-/* Of the three oldest requests. A port of 0x10000 or more is a port in the word's upper half, and comes back
-   so. */
+/* For the three oldest requests. If the word is 0x10000 or more, the port is in its upper half, and also in
+   that of the reply. */
 typedef struct SAaSysComGwIpAddress {
     char address[16];
     u32 port;
 } SAaSysComGwIpAddress;
 
-/* --- The tail of a TCP route: the parameters, or both records. */
+/* --- The tail of a TCP route: the first of these records, or both. */
 
-#define AASYSCOM_GW_TCP_TRANSPARENT 0xFFFFFFFFu /* msgSizePos of a stream that is not cut into messages */
+#define AASYSCOM_GW_TCP_TRANSPARENT 0xFFFFFFFFu /* msgSizePos of a stream without message sizes */
 
 typedef struct AaSysComGwRegTcpParameters {
     EAaSysComGwTcpType routeType;
-    u32 msgSizePos;    /* with a retained header 12, 2 and 0 */
+    u32 msgSizePos;    /* this and the next two: 12, 2 and 0 with a retained header */
     u32 msgSizeLen;    /* 1, 2 or 4 */
     u32 msgSizeFormat; /* 0 big-endian, 1 little-endian */
     EClientValidation clientValidation;
@@ -151,8 +151,8 @@ typedef struct AaSysComGwRegTcpSupervisionParameters {
     u32 keepIntvl;
 } AaSysComGwRegTcpSupervisionParameters;
 
-/* --- Routes. A remote address 0xNNNNFFFF stands for a node, 0xNNFFFFFF for 256 nodes, 0xFFFFFFFF for all.
-   The localPort of a reply is the bound one when the status is 0. */
+/* --- Routes. A remote address 0xNNNNFFFF stands for a node, 0xNNFFFFFF for 256 nodes, 0xFFFFFFFF for all. If
+   the status is 0, localPort in the reply is the bound port. */
 
 typedef struct AaSysComGwRegReq {
     TAaSysComSicad localSicad;
@@ -161,7 +161,7 @@ typedef struct AaSysComGwRegReq {
     SAaSysComGwIpAddress remoteIp;
     EAaSysComGwProtocol protocol;
     ERetainMsgHeader retainMsgHeader;
-    u32 msgId; /* of arriving messages whose header did not travel */
+    u32 msgId; /* the id of messages that arrive without a header */
     u32 reserved;
 } AaSysComGwRegReq;
 
@@ -242,7 +242,7 @@ typedef struct AaSysComGwDeRegReply {
     EAaSysComGwStatus status;
 } AaSysComGwDeRegReply;
 
-/* --- Default routes: who gets what unknown senders send to a local socket. */
+/* --- Default routes: the receivers of data that unknown senders send to a local socket. */
 
 typedef struct AaSysComGwDefRouteRegReq {
     SAaSysComGwIpAddress localIp;
@@ -277,8 +277,8 @@ typedef struct AaSysComGwDefRouteRegRespExt {
     u8 protocolData[4];
 } AaSysComGwDefRouteRegRespExt;
 
-/* What the receiver gets, in the form of its request: the sender, then the data. These words are big-endian
-   (payload format 2). */
+/* The receiver gets one of these, followed by the data. The Ext form is for default routes of the Ext
+   request. These words are big-endian (payload format 2). */
 typedef struct AaSysComGwUnknownSenderInd {
     SAaSysComGwIpAddress sender;
 } AaSysComGwUnknownSenderInd;
@@ -300,7 +300,7 @@ typedef struct AaSysComGwRouteSupervisionResp {
     EAaSysComGwStatus status;
 } AaSysComGwRouteSupervisionResp;
 
-typedef struct AaSysComGwRouteStatusInd { /* UDPCP adds a word of zero */
+typedef struct AaSysComGwRouteStatusInd { /* UDPCP adds a zero word */
     u32 routeId;
     EAaSysComGwRouteStatus status;
 } AaSysComGwRouteStatusInd;
@@ -323,10 +323,10 @@ typedef struct AaSysComGwDefRouteStatusInd {
     EAaSysComGwRouteStatus status;
 } AaSysComGwDefRouteStatusInd;
 
-/* --- Lists: routes first, then default routes, whose receiver stands in localSicad. */
+/* --- Lists: routes first, then default routes, whose receiver is in localSicad. */
 
 typedef struct AaSysComGwRouteInfoReq {
-    u32 cookie;  /* comes back */
+    u32 cookie;  /* copied into the reply */
     u32 details; /* 0: no entries */
 } AaSysComGwRouteInfoReq;
 
@@ -343,7 +343,7 @@ typedef struct AaSysComGwRouteInfo {
     u32 reserved;
 } AaSysComGwRouteInfo;
 
-typedef struct AaSysComGwRouteInfoReply { /* at most 909 entries; with more, status 15 and none */
+typedef struct AaSysComGwRouteInfoReply { /* at most 909 entries; for more, status 15 and no entries */
     u32 cookie;
     u32 details;
     EAaSysComGwStatus status;
@@ -366,7 +366,7 @@ typedef struct AaSysComGwRouteInfoExt {
     AaSysComGwRegTcpParameters tcpParameters;
 } AaSysComGwRouteInfoExt;
 
-typedef struct AaSysComGwRouteInfoReplyExt { /* one frame; behind its entries stands an empty one */
+typedef struct AaSysComGwRouteInfoReplyExt { /* one frame; an empty entry follows the last one */
     u32 cookie;
     u32 details;
     EAaSysComGwStatus status;

@@ -1,13 +1,14 @@
 /* UDPCP: messages between UDP endpoints with fragments, acknowledgements and resends. The IP gateway runs an
-   instance for its routes; with these functions any EU that has a queue runs one of its own:
+   instance for its routes; with these functions, any EU that has a queue can run its own instance:
 
        task = UDPCP_createTask(6, 6, NULL);
        socket = UDPCP_createAndBindSocket(&local.any);
        UDPCP_addListeningSocket(task, socket, AF_INET, UDPCP_MSG);
        ... UDPCP_allocMsg, fill in peer, socket and data, UDPCP_sendMessage; IPC_receive, UDPCP_freeMsg ...
 
-   A UDPCP_Message holds a pool offset: a client whose EU also has a SysCom address must not believe the id of
-   what it receives. Unless said otherwise a result is 1 for done and 0 for failed. */
+   A UDPCP_Message contains an offset in the pool. If the client's EU also has a SysCom address, any process
+   can send it a forged message with this id. Unless stated otherwise, functions return 1 on success and 0 on
+   failure. */
 #ifndef UDPCP_H
 #define UDPCP_H
 
@@ -33,12 +34,12 @@ enum {
 typedef struct UDPCP_StartParameters {
     u32 resendTimeout; /* ms, as all times */
     u32 resendRetries;
-    u32 mtu;            /* 317 to 16384; another is taken as the nearest of these */
-    u32 discardTimeout; /* for which a part of a message waits for its next fragment */
+    u32 mtu;            /* 317 to 16384; other values are replaced by the nearest limit */
+    u32 discardTimeout; /* how long an incomplete message waits for its next fragment */
     u32 reserved1;
     u32 sendDelay; /* a pause after every burstSize fragments; none if either is 0 */
     u32 burstSize;
-    i32 packetsPriority; /* SO_PRIORITY 0 to 7 of the process's sockets to come, or -1 */
+    i32 packetsPriority; /* SO_PRIORITY 0 to 7 for the process's next sockets, or -1 */
     u32 reserved2;
     u32 taskScheduler; /* EAaProEuSchedulingPolicy */
     u8 ackMode;        /* 1: one acknowledgement for a message, 0: for every fragment */
@@ -51,7 +52,7 @@ typedef union UDPCP_Address {
     struct sockaddr_in6 v6;
 } UDPCP_Address;
 
-/* What is sent and what is delivered. Who holds it holds its data buffer too. */
+/* A message to send, or one that was received. Its owner also owns the data buffer. */
 typedef struct UDPCP_Message {
     u8 idWord[4]; /* the id in bytes 2 and 3, big-endian */
     UDPCP_Address peer;
@@ -60,10 +61,10 @@ typedef struct UDPCP_Message {
     u16 flags;
     u8 wholeBuffer; /* 0: the buffer is a SysCom message, and the data begin at its payload */
     u8 unused[3];
-    u32 dataOffset; /* in the pool: IPC_getMsgEeAddress */
+    u32 dataOffset; /* in the pool, see IPC_getMsgEeAddress */
 } UDPCP_Message;
 
-/* A message that was given up; its dataLength bytes follow. */
+/* A message that could not be delivered. Its dataLength bytes follow. */
 typedef struct UDPCP_DeliveryErrorInd {
     u8 idWord[4];
     UDPCP_Address peer;
@@ -72,9 +73,9 @@ typedef struct UDPCP_DeliveryErrorInd {
     u16 flags;
 } UDPCP_DeliveryErrorInd;
 
-/* Of all instances of the process. */
+/* The sums of all instances in the process. */
 typedef struct UDPCP_Statistics {
-    u32 messagesSent; /* syncs too, resends not */
+    u32 messagesSent; /* including syncs, without resends */
     u32 messagesDelivered;
     u32 txNodeQueuesCreated;
     u32 rxNodeQueuesCreated;
@@ -90,25 +91,25 @@ static_assert(sizeof(UDPCP_StartParameters) == 44 && sizeof(UDPCP_Message) == 48
               sizeof(UDPCP_DeliveryErrorInd) == 40 && sizeof(UDPCP_Statistics) == 36);
 #endif
 
-/* The task's EU id, or -1. rxPriority must not be 0; NULL means the default parameters. */
+/* Returns the task's EU id, or -1. rxPriority must not be 0. NULL means the default parameters. */
 AA_API TAaProEuId UDPCP_createTask(u32 taskPriority, u32 rxPriority, const UDPCP_StartParameters* params);
 AA_API void UDPCP_terminateTask(TAaProEuId task); /* does not wait */
 
-/* The socket, or -1. The bound address is written back. */
+/* Returns the socket, or -1, and writes the bound address to *address. */
 AA_API int UDPCP_createAndBindSocket(struct sockaddr* address);
 /* The calling EU gets the socket's messages, with this id, and its delivery errors. retain has no effect. */
 AA_API u32 UDPCP_addListeningSocket(TAaProEuId task, int socket, u16 family, u16 deliveryMsgId);
 AA_API u32 UDPCP_addListeningSocketWithRetain(TAaProEuId task, int socket, u16 family, u16 deliveryMsgId,
                                               ERetainMsgHeader retain);
-/* Waits 500 ms at most. After a 1, and not before, the caller closes the socket. */
+/* Waits at most 500 ms. The caller must not close the socket before this has returned 1. */
 AA_API u32 UDPCP_removeListeningSocket(TAaProEuId task, int socket);
 
 AA_API UDPCP_Message* UDPCP_allocMsg(u32 size);
-/* Waits for a slow peer, and refuses when too many messages already wait for it. The message is gone in any
-   case; after a refusal its data buffer is still the caller's. */
+/* Waits for a slow peer, and fails if too many messages already wait for it. The message is always consumed,
+   but after a failure, the caller still owns its data buffer. */
 AA_API u32 UDPCP_sendMessage(TAaProEuId task, UDPCP_Message* message, u32 transferMode);
 AA_API u32 UDPCP_freeMsg(UDPCP_Message** message);
-AA_API void UDPCP_cleanupAsyncMsgResources(UDPCP_Message* message); /* frees the data buffer alone */
+AA_API void UDPCP_cleanupAsyncMsgResources(UDPCP_Message* message); /* frees only the data buffer */
 
 /* The subscriber gets AASYSCOM_GW_ROUTE_STATUS_IND_MSG when the peer answers a sync or stops answering. */
 AA_API u32 UDPCP_unSubLinkEvents(TAaProEuId task, u32 kind, const struct sockaddr* peer, u32 routeId,

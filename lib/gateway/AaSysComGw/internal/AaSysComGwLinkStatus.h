@@ -1,6 +1,6 @@
-// How both gateways tell a subscriber that a link has changed. A link can change without end, and a
-// subscriber need not read: while it doesn't keep up, only the newest status of each link is kept for it, and
-// sent when it has read the others.
+// Notifies a subscriber that a link has changed, for both gateways. While the subscriber has too many unread
+// messages, only the newest status of each link is kept, and sent later. So a link that changes all the time
+// cannot fill the pool.
 #pragma once
 #include "AaSysComGwMessages.h"
 
@@ -13,7 +13,7 @@ struct LinkStatus {
     u32 size = sizeof(AaSysComGwRouteStatusInd);
 };
 
-// False: there was no message to be had, and the subscriber will not hear of it.
+// False: no message could be created, so the subscriber gets no notification.
 bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender);
 
 } // namespace AaSysComGw::Common

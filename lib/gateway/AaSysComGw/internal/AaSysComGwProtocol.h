@@ -1,4 +1,4 @@
-// What the gateways know of each protocol. Transports.cpp has the table, and a new transport its line there.
+// The properties of each protocol. The table is in Transports.cpp; a new transport needs a line there.
 #pragma once
 #include "AaSysComGwMessages.h"
 #include <memory>
@@ -12,13 +12,13 @@ class Receiver;
 
 struct Protocol {
     const char* name;
-    char letter;                              // with which the kernel gateways' names begin
-    EAaSysComGwProtocol portSpace;            // two protocols of one space cannot share a local endpoint
+    char letter;                              // the first letter of the kernel gateways' names
+    EAaSysComGwProtocol portSpace;            // protocols of one space cannot share a local endpoint
     std::optional<EAaSysComGwCount> received; // the statistics' counter, if it has one
     std::unique_ptr<CNMapGwAbstractTransport> (*create)(Receiver&);
 };
 
-// Of any other number, that of EAaSysComGwProtocol_Unknown.
+// For any other number, returns the entry of EAaSysComGwProtocol_Unknown.
 const Protocol& protocolOf(u32 protocol);
 
 } // namespace AaSysComGw

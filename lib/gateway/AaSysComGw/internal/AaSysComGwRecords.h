@@ -1,4 +1,4 @@
-// What both gateways need to read route requests and to answer them.
+// Reads and answers route requests, for both gateways.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComGwMessages.h"
@@ -23,7 +23,7 @@ namespace AaSysComCommon {
 
 constexpr u32 sicBits = 32;
 
-// The wildcard bits behind so many valid ones. None for 0: such a route keeps its address as it was given.
+// The wildcard bits after this many valid bits; none for 0, because such a route keeps the given address.
 constexpr u32 createMask(u32 validBits)
 {
     return (1u << (sicBits - validBits) % sicBits) - 1;
@@ -55,7 +55,7 @@ constexpr bool isServerRouteType(EAaSysComGwTcpType type)
     return type == EAaSysComGwTcpType_Server || type == EAaSysComGwTcpType_ServerFirstConnected;
 }
 
-// Of a request without tail.
+// The parameters for a request without a tail.
 constexpr TcpParameters defaultTcpParameters(ERetainMsgHeader retain)
 {
     return {{EAaSysComGwTcpType_Server,
@@ -64,7 +64,7 @@ constexpr TcpParameters defaultTcpParameters(ERetainMsgHeader retain)
             {}};
 }
 
-// What a TCP route keeps of its request's tail.
+// The tail that a TCP route stores: that of its request, or the default parameters.
 inline std::vector<u8> fillTcpParameters(std::span<const u8> tail, ERetainMsgHeader retain)
 {
     if (!tail.empty())
@@ -74,7 +74,7 @@ inline std::vector<u8> fillTcpParameters(std::span<const u8> tail, ERetainMsgHea
     return data;
 }
 
-// Nothing when the bytes are neither form.
+// Returns nothing if the bytes have neither form.
 inline std::optional<TcpParameters> readTcpParameters(std::span<const u8> data)
 {
     if (data.size() != sizeof(AaSysComGwRegTcpParameters) && data.size() != sizeof(TcpParameters))
@@ -86,8 +86,8 @@ inline std::optional<TcpParameters> readTcpParameters(std::span<const u8> data)
 
 // --- Requests with a tail
 
-// The tail where it lies in the message. Nothing when the payload is shorter than the request says, or so
-// long that no reply could repeat it.
+// The tail, as a part of the message. Returns nothing if the payload is shorter than the request says, or too
+// long for a reply that repeats it.
 template <class Request>
 std::optional<std::span<const u8>> tailOf(const AaMessage& message)
 {
@@ -98,7 +98,7 @@ std::optional<std::span<const u8>> tailOf(const AaMessage& message)
     return message.bytes().subspan(start, length);
 }
 
-// A reply that begins as its request does; the rest is zero.
+// A reply that begins with the fields of its request; the rest is zero.
 template <class Reply, class Request>
 Reply replyRepeating(const Request& request)
 {
@@ -108,7 +108,7 @@ Reply replyRepeating(const Request& request)
     return reply;
 }
 
-// The answer to a request: a record and a tail behind it.
+// The reply to a request: a record, followed by a tail.
 template <class Reply>
 AaMessage createReplyWithTail(const AaMessage& request, Reply record, std::span<const u8> tail)
 {

@@ -1,4 +1,4 @@
-// The route lists of both gateways: making them, collecting them, showing them.
+// Creates, receives and prints the route lists of both gateways.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComGwMessages.h"
@@ -11,7 +11,7 @@ namespace AaSysComCommon {
 
 // --- The gateway's side
 
-// A request of 8 bytes, which any peer may repeat, brings 64 KB and more into the pool.
+// Any peer may send many requests of 8 bytes, and each reply takes 64 KB or more of the pool.
 inline bool hasRoomForList(const AaMessage& request, TAaSysComCpid gateway)
 {
     return aaSysComPoolHasRoomFor(request.get(), aaSysComHeaderSize + aaSysComMaxPayload, gateway);
@@ -31,7 +31,7 @@ AaMessage createList(const AaMessage& request, const Reply& head, std::span<cons
     return reply;
 }
 
-// --- The asker's side
+// --- The requester's side
 
 constexpr u32 listCookie = 0xF00F;
 
@@ -39,7 +39,7 @@ constexpr u32 listCookie = 0xF00F;
 struct RouteList {
     static constexpr u32 start = offsetof(AaSysComGwRouteInfoReplyExt, entries);
 
-    // Receives them; what came before a silence counts as the list. Answers what went wrong, or nothing.
+    // Receives the frames, until all have arrived or no more come. Returns an error text, or an empty one.
     std::string collect();
 
     AaSysComGwRouteInfoReplyExt head{};
@@ -47,11 +47,11 @@ struct RouteList {
     u32 frames = 0;
 };
 
-// --- Tables for people
+// --- Printed tables
 
 int widthOf(std::span<const AaSysComGwRouteInfoExt> routes,
             SAaSysComGwIpAddressExt AaSysComGwRouteInfoExt::*endpoint);
 const char* retainText(const AaSysComGwRouteInfoExt& route);
-void pace(); // after each row: a long table must not overrun the log or the shell's connection
+void pace(); // waits after a row, so that a long table does not overrun the log or the shell
 
 } // namespace AaSysComCommon

@@ -1,4 +1,4 @@
-// IP endpoints and the fields of route requests: converting, comparing, checking. An endpoint is always a
+// Converts, compares and checks IP endpoints and the fields of route requests. An endpoint is always a
 // sockaddr_storage.
 #pragma once
 #include "AaLightPrint.h"
@@ -17,11 +17,11 @@ public:
     static constexpr AaLightPrint ipGateway{aaRadKey("AaSysComGw")}; // another component passes its own print
 
     static void convIpToString(int family, const void* address, char* text, unsigned length);
-    // The numeric text; when there is none or it does not fit, defaultText, if that is given.
+    // Writes the numeric address. If it is invalid or does not fit, writes defaultText, unless this is NULL.
     static void getNameInfo(const sockaddr_storage* address, char* host, unsigned length,
                             const char* defaultText);
     static bool getIp6AddrScopeId(sockaddr_in6* address); // false: no local interface has it
-    // Into a zeroed address.
+    // The address must be zeroed before.
     static EAaSysComGwStatus convertIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
                                                       unsigned port, sockaddr_storage* address,
                                                       AaLightPrint caller = ipGateway);
@@ -32,12 +32,12 @@ public:
     // Only IPv4 and IPv6 addresses can be equal.
     static bool compareIpAndPort(const sockaddr_storage* a, const sockaddr_storage* b);
     static bool compareIp(const sockaddr_storage* a, const sockaddr_storage* b);
-    static bool isOwnAddress(const sockaddr_storage& address); // of this machine, now
+    static bool isOwnAddress(const sockaddr_storage& address); // of this machine, at present
     static bool compareSocketType(EAaSysComGwProtocol a, EAaSysComGwProtocol b);
 
     static int getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message);
 
-    // These warn of what they refuse.
+    // These log a warning if the value is invalid.
     static bool isValidSubscriber(TAaSysComSicad sicad, AaLightPrint caller = ipGateway);
     static bool isValidProtocol(EAaSysComGwProtocol protocol); // refuses only Unknown and Last
     static bool isValidIPversion(EAaSysComGwIpVer version, AaLightPrint caller = ipGateway);
@@ -61,7 +61,7 @@ struct Endpoint {
 
     u16 port = 0; // host order
     u16 family = AF_UNSPEC;
-    std::array<u8, 16> address{}; // of IPv4 the first four
+    std::array<u8, 16> address{}; // IPv4: only the first four
 };
 
 // An endpoint for a print: print.wrn("%s:%hu", text.host, text.port).
@@ -71,10 +71,10 @@ struct EndpointText {
     u16 port;
 };
 
-// As a route list shows it.
+// The endpoint as it is shown in route lists.
 SAaSysComGwIpAddressExt toIpAddressExt(const sockaddr_storage& address);
 
-// The socket calls' view.
+// For the socket functions.
 inline const sockaddr* asSockaddr(const sockaddr_storage& address)
 {
     return reinterpret_cast<const sockaddr*>(&address);

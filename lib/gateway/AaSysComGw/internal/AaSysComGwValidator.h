@@ -1,5 +1,5 @@
-// Whether a new route is sound in itself and gets along with those that are there. The rules are the same for
-// both gateways, except the one about SysCom addresses, which each gives in isConflictAddr.
+// Checks that a new route is valid and does not conflict with existing routes. Both gateways have the same
+// rules, except for SysCom addresses. Each gateway implements this rule in isConflictAddr.
 #pragma once
 #include "AaSysComGwRecords.h"
 #include "AaSysComGwUtils.h"
@@ -9,7 +9,7 @@
 
 namespace AaSysComCommon {
 
-// What the rules read of a route. Each gateway's entry derives from it.
+// The fields of a route that the rules need. The route entries of both gateways are derived from this.
 struct RouteFields {
     TAaSysComSicad localSicad = 0;
     TAaSysComSicad remoteSicad = 0;
@@ -25,12 +25,12 @@ struct RouteFields {
     u32 maskedRemoteSic() const { return remoteSicad | createMask(remoteSicValidBits); }
 };
 
-// Each rule that refuses says why.
+// If a rule refuses the route, it logs the reason.
 namespace RouteRules {
 std::optional<TcpParameters> getTcpParams(const RouteFields& route);
 EAaSysComGwStatus isConflictInEntry(const RouteFields& route);
 bool isConflictAlreadyExists(const RouteFields& route, const RouteFields& existing, u32 existingId);
-// Retained header, dynamic port and route type.
+// Checks the retained header, the dynamic port and the route type.
 EAaSysComGwStatus isConflictOnEndpoints(const RouteFields& route, const RouteFields& existing,
                                         u32 existingId);
 } // namespace RouteRules
@@ -43,7 +43,7 @@ public:
     explicit RouteEntryValidator(const Routes& routes) : routes_(routes) {}
     virtual ~RouteEntryValidator() = default;
 
-    // With AlreadyExists, routeId becomes that route's.
+    // If the result is AlreadyExists, routeId returns the id of the existing route.
     virtual EAaSysComGwStatus isConflict(const T& entry, u32& routeId) const
     {
         const EAaSysComGwStatus status = RouteRules::isConflictInEntry(entry);

@@ -1,4 +1,4 @@
-// What the transports share.
+// Tests of the classes that the transports share.
 #include "AaRTOSLargeBlocks.h"
 #include "AaSysComGw.h"
 #include "Common/Epoll.h"
@@ -93,7 +93,7 @@ TEST(GwCommon, Whitelist)
 }
 
 struct GwInANode : SysComTest {
-    // The first two words of each message that waits.
+    // The first two words of each waiting message.
     static std::vector<u32> told()
     {
         std::vector<u32> words;
@@ -143,7 +143,7 @@ TEST_F(GwInANode, WhoDoesNotReadGetsTheNewestStatusInTheEnd)
     const size_t unread = AaSysComGetQueueLength(AaProEuCurrent());
     EXPECT_GT(unread, 100u);
     EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 10u);
-    for (size_t i = 0; i < unread; ++i) // what it missed may come while it reads
+    for (size_t i = 0; i < unread; ++i) // missed messages may arrive while it reads
         EXPECT_EQ(AaMessage::receive(0).as<u32>(sizeof(u32)), u32(EAaSysComGwRouteStatus_SetupFailed));
     constexpr u32 patienceUs = 20'000'000;
     EXPECT_EQ(AaMessage::receive(patienceUs).as<u32>(sizeof(u32)), u32(EAaSysComGwRouteStatus_Up));

@@ -1,4 +1,4 @@
-// The rules and tables behind the gateway, without a node. tests/gateway_test.py has the gateway at work.
+// Tests of the gateway's rules and tables, without a node. tests/gateway_test.py tests a running gateway.
 #include "Endpoints.h"
 #include "Router/RouteIds.h"
 #include "Router/RouteTable.h"
@@ -18,7 +18,7 @@ struct Route {
     u32 retain = 1;
     u16 localPort = 1000, remotePort = 2000;
     u32 protocol = EAaSysComGwProtocol_UDP;
-    std::vector<u32> tcp; // makes it a TCP route
+    std::vector<u32> tcp; // if not empty: a TCP route
 
     RouteTable::Route make(u32 id) const
     {

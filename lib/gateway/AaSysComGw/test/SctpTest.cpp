@@ -1,4 +1,4 @@
-// What needs no SCTP in the kernel; tests/gateway_sctp_test.py has the rest.
+// Tests that need no SCTP in the kernel. The others are in tests/gateway_sctp_test.py.
 #include "Sctp/Records.h"
 #include <gtest/gtest.h>
 

@@ -21,7 +21,7 @@ constexpr u16 anyCpid = 0xFFFF;
 constexpr TAaSysComSicad ipGateway = aaSysComAddress(AASYSCOM_GW_CPID, AASYSCOM_NODE_LOCAL);
 constexpr TAaSysComSicad kernelGateway = aaSysComAddress(AASYSCOM_KERNELGW_CPID, AASYSCOM_NODE_LOCAL);
 
-// What a function prints, with its name for %s, when it comes to no reply.
+// The texts that a function prints if it gets no reply; %s is its name.
 struct Complaints {
     const char* noAddress;
     const char* noRequest;
@@ -29,7 +29,7 @@ struct Complaints {
     u32 severity = Err;
 };
 
-// Empty unless it has the size of a Reply.
+// Returns the reply, or an empty message if it is too short for a Reply.
 template <class Reply>
 AaMessage ask(const char* function, AaMessage request, const Complaints& complaints)
 {
@@ -49,7 +49,7 @@ bool isIpVersion(EAaSysComGwIpVer version)
     return version == EAaSysComGwIpVer_IPv4 || version == EAaSysComGwIpVer_IPv6;
 }
 
-// Prints the first complaint that applies.
+// True if one of the checks is true. Prints the text of the first one.
 bool refuses(const char* function, std::initializer_list<std::pair<bool, const char*>> checks)
 {
     const auto failed = std::ranges::find(checks, true, &std::pair<bool, const char*>::first);

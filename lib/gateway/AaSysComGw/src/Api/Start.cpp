@@ -8,7 +8,7 @@ using namespace AaSysComGw;
 
 namespace {
 
-// A fixed CPID: the node may have no dynamic ones yet.
+// Uses a fixed CPID, because the node may not have dynamic ones yet.
 struct Starter {
     ~Starter()
     {

@@ -1,4 +1,4 @@
-// An epoll set that owns a record for each of its sockets. It belongs to one thread.
+// An epoll set that owns a record for each of its sockets. Only one thread uses it.
 #pragma once
 #include "AaDescriptor.h"
 #include <map>
@@ -7,7 +7,7 @@
 
 namespace AaSysComGw::Common {
 
-// What an event's data.ptr points to.
+// The data.ptr of an event points to this.
 struct EpollMetaData {
     virtual ~EpollMetaData() = default;
 };
@@ -26,7 +26,7 @@ public:
     int descriptor() const { return epoll_.get(); }
     // A signal ends the wait with no events.
     EEpollStatus wait(epoll_event* events, unsigned short maxEvents, int& count, int timeoutMs);
-    // A record that the socket has already stays, also in place of a new one.
+    // If the socket already has a record, it keeps this one.
     EEpollStatus add(int sd, unsigned events, std::unique_ptr<EpollMetaData> metaData);
     EEpollStatus modify(int sd, unsigned events);
     EEpollStatus remove(int sd, bool deleteMetaData);

@@ -1,5 +1,5 @@
-// What the threads of TCP and SCTP have in common: an EU that waits in an epoll set of sockets and obeys the
-// orders of its mailbox.
+// The base of the TCP and SCTP threads: an EU that waits for events of its sockets and for orders in its
+// mailbox.
 #pragma once
 #include "AaSysCom.h"
 #include "Epoll.h"
@@ -9,10 +9,10 @@
 
 namespace AaSysComGw::Common {
 
-// How long anybody waits for an order. One that takes longer is still carried out.
+// How long the gateway waits until an order is executed. A slower order is still executed.
 constexpr std::chrono::seconds patience{1};
 
-// False if the order has failed. One that takes longer counts as done.
+// False if the order has failed. An order that takes longer is treated as done.
 inline bool isDone(std::future<bool> order, std::chrono::seconds limit = patience)
 {
     return order.wait_for(limit) != std::future_status::ready || order.get();
@@ -23,7 +23,7 @@ class EventThread {
 public:
     virtual ~EventThread() = default;
 
-    // 0, or why the EU was not made.
+    // Returns 0, or the error if the EU could not be created.
     u32 start(const char* name)
     {
         constexpr u32 stackSize = 1024;
@@ -38,7 +38,7 @@ public:
     int eventFd() const { return orders_.descriptor(); }
     int epollFd() const { return epoll_.descriptor(); }
 
-    // After the orders given so far. False: the thread may still use the object.
+    // Ends the thread after the orders that were already posted. False: the thread may still use the object.
     bool stop()
     {
         orders_.post(std::nullopt);
@@ -58,9 +58,9 @@ protected:
         return false;
     }
     bool rewatch(int sd, u32 events) { return !epoll_.modify(sd, events); }
-    // While an event is handled, only for its own socket: the next events point to theirs.
+    // An event's handler may only unwatch its own socket, because the next events still point to theirs.
     void unwatch(int sd) { epoll_.remove(sd, true); }
-    // Whichever of the three turns current into wanted; without events a socket is not watched.
+    // Changes the events of a socket from current to wanted. A socket without events is not watched.
     bool setEvents(int sd, u32& current, u32 wanted, const std::shared_ptr<Subject>& subject)
     {
         if (wanted == current)
@@ -75,7 +75,7 @@ protected:
 
     virtual void handleSocketEvent(u32 events, const std::shared_ptr<Subject>& subject) = 0;
     virtual void obey(Order& order) = 0;
-    // Before each wait; the result is how many milliseconds that may last, or -1.
+    // Called before each wait. Returns how many milliseconds to wait, or -1 for no limit.
     virtual int finishRound() = 0;
 
 private:
@@ -105,12 +105,12 @@ private:
         return 1;
     }
 
-    Mailbox<std::optional<Order>> orders_; // nothing: the end
+    Mailbox<std::optional<Order>> orders_; // empty: end the thread
     Epoll epoll_;
     TAaProEuId euId_ = 0;
 };
 
-// A local socket that its thread closes: its number never means something else while the thread may read it.
+// A local socket. Only the thread that reads it closes it, so that it never reads another file's descriptor.
 class LocalSocket {
 public:
     explicit LocalSocket(AaDescriptor socket) : sd(socket.get()), socket_(std::move(socket)) {}
@@ -129,7 +129,7 @@ struct SocketOrder {
     std::promise<bool> done;
 };
 
-// Waits for the input of LocalSockets.
+// Waits for data on LocalSockets.
 template <class Socket>
 class SocketThread : public EventThread<Socket, SocketOrder<Socket>> {
 public:
@@ -143,7 +143,7 @@ protected:
         if (order.adds)
             return order.done.set_value(this->watch(sd, EPOLLIN, order.socket));
         this->unwatch(sd);
-        shutdown(sd, SHUT_RDWR); // also if a child process has not let go of it yet
+        shutdown(sd, SHUT_RDWR); // a child process may still have the socket open
         order.socket->close();
         order.done.set_value(true);
     }

@@ -1,5 +1,5 @@
-// Who wants to hear of a link's changes. Any thread may use a store; it sends without its lock. Each has an
-// address of its own, which belongs to the EU that constructs it and is the sender of its indications.
+// Subscribers for link changes. Any thread may use these objects, which send without holding their lock.
+// Notifications are sent from an address that belongs to the EU which created the object.
 #pragma once
 #include "AaSysComGwUtils.h"
 #include "AaSysComOwnAddress.h"
@@ -15,19 +15,19 @@ struct Subscriber {
     auto operator<=>(const Subscriber&) const = default;
 };
 
-// Of routes. sd is whatever the transport knows the route's connection by for as long as the route lives.
+// Subscribers for routes. sd: the transport's number for the connection, valid as long as the route exists.
 class SubscribersQueue {
 public:
     SubscribersQueue();
 
-    // ipOnly: the route's peer may come from any port.
+    // ipOnly: the route's peer may use any port.
     bool add(const sockaddr_storage& remote, int sd, Subscriber subscriber, bool ipOnly = false);
     void remove(const sockaddr_storage& remote, int sd); // and every mapping from and to sd
     void remove(Subscriber subscriber);
     void removeAll();
-    bool notify(const sockaddr_storage& remote, int sd, EAaSysComGwRouteStatus status); // true: all were told
+    bool notify(const sockaddr_storage& remote, int sd, EAaSysComGwRouteStatus status); // true: all got it
 
-    // An accepted connection stands for its listening one.
+    // Subscribers for a listening socket (parent) also get the changes of its accepted connections (child).
     void addChildToParentMapping(int child, int parent);
     void removeChildFromParentMapping(int child);
 
@@ -46,11 +46,11 @@ private:
 
 struct SubscriberLocal {
     u32 transactionId;
-    TAaSysComSicad subscriber; // an address subscribes once
+    TAaSysComSicad subscriber; // each address can subscribe once
     bool operator<(const SubscriberLocal& other) const { return subscriber < other.subscriber; }
 };
 
-// Of default routes, by their connection id.
+// Subscribers for default routes, by connection id.
 class SubscribersLocal {
 public:
     SubscribersLocal();

@@ -18,7 +18,7 @@ struct Kept {
 };
 using Key = std::tuple<TAaSysComSicad, TAaSysComMsgId, u32>; // subscriber, indication, subject
 
-// Sending happens under the lock too, so that no status overtakes a newer one.
+// This lock is also held while sending, so that an old status never arrives after a newer one.
 std::mutex mutex;
 bool isDelivering = false;
 std::map<Key, Kept>& newest()
@@ -27,7 +27,7 @@ std::map<Key, Kept>& newest()
     return all;
 }
 
-// It ended without a word. It may come back, so its subscription stays.
+// True if the subscriber has ended. It may start again, so its subscription stays.
 bool isGone(TAaSysComSicad subscriber)
 {
     return aaSysComOwnerHere(subscriber) == 0u;
@@ -41,7 +41,7 @@ bool send(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad send
     return message.send(sender);
 }
 
-// An EU that lives while something is kept.
+// Runs in an EU of its own until nothing is left to send.
 u32 deliver(void*)
 {
     constexpr u32 pauseUs = 100'000;

@@ -1,15 +1,15 @@
-// The one way in which the gateway's threads pass records to each other. Their SysCom queues will not do:
-// anybody, also a peer on the network, can put a message with any id there. A mailbox is memory of this
-// process that no sender reaches, so a record may hold pointers, descriptors and messages.
+// The gateway's threads pass records to each other only through mailboxes. Their SysCom queues are not safe
+// for this: any process, and any peer on the network, can send a message with any id there. A mailbox is
+// private memory of the process, so a record may contain pointers, descriptors and messages.
 //
 //     using Order = std::variant<Watch, Forget, Send>;
 //     Mailbox<Order> orders;
 //     orders.post(Watch{std::move(socket)});             // any thread
-//     for (Order& order : orders.takeAll()) ...          // its own, when descriptor() is readable
+//     for (Order& order : orders.takeAll()) ...          // its owner, when descriptor() is readable
 //
-// Who needs an answer puts a std::promise into the record and waits for its future; a late answer then goes
-// nowhere. A pool message in a record stays the property of the thread that received or made it, and is freed
-// when that thread ends. Who takes the record calls AaSysComMsgTake: to free another thread's message is slow
+// To get an answer, put a std::promise into the record and wait for its future; a late answer is ignored. A
+// message in a record still belongs to the thread that received or created it, and is freed when this thread
+// ends. So the thread that takes the record calls AaSysComMsgTake. Freeing another thread's message is slow
 // and prints a line each time.
 #pragma once
 #include "AaDescriptor.h"
@@ -23,10 +23,10 @@ namespace AaSysComGw::Common {
 template <class Record>
 class Mailbox {
 public:
-    explicit operator bool() const { return bool(bell_); } // false: no descriptor was to be had
+    explicit operator bool() const { return bool(bell_); } // false: no descriptor was free
     int descriptor() const { return bell_.get(); }         // for poll or epoll
 
-    // Cannot fail. Only the first of a batch costs a system call.
+    // Cannot fail. Only the first record of a batch needs a system call.
     void post(Record record)
     {
         const AaCancelGuard cancel;
@@ -40,11 +40,11 @@ public:
             eventfd_write(bell_.get(), 1);
     }
 
-    // All that waits, oldest first; perhaps nothing.
+    // Returns the waiting records, the oldest first. There may be none.
     std::vector<Record> takeAll()
     {
         eventfd_t rings;
-        eventfd_read(bell_.get(), &rings); // first: what is posted from now on is taken, or rings again
+        eventfd_read(bell_.get(), &rings); // first, so that a record that is posted now is not missed
         const std::lock_guard lock(mutex_);
         return std::exchange(records_, {});
     }

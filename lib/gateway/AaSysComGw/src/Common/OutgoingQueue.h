@@ -1,5 +1,5 @@
-// The messages that wait for one peer's socket, in their own buffers. They live in the node's pool, so they
-// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread.
+// The messages that wait for the socket of one peer. They stay in the node's pool, so they only wait for a
+// short time. A message that is given up gets a drop record. Only one thread uses the queue.
 #pragma once
 #include "AaClock.h"
 #include "AaMessage.h"
@@ -11,11 +11,11 @@ namespace AaSysComGw::Common {
 
 struct OutgoingMessage {
     AaMessage message;
-    std::span<const u8> data; // what travels of it; not empty
+    std::span<const u8> data; // the part to be sent; not empty
     u64 time = 0;             // when it was queued, by aaNow
 };
 
-// The drop record of a message that was not sent in time, or in vain.
+// Records the drop of a message that was not sent in time, or that did not arrive.
 void recordDrop(const void* header);
 
 class OutgoingQueue {
@@ -27,10 +27,10 @@ public:
     u32 size() const { return u32(messages_.size()); }
     void addMsg(OutgoingMessage message);
 
-    // Points the places at what is to be sent next, one for each message; the result is how many.
+    // Fills the places with the data to be sent next, one for each message. Returns their number.
     size_t gather(std::span<iovec> places) const;
-    // So many bytes have gone; gone gets each message that is complete with them. A message of which a part
-    // has gone no longer ages.
+    // Call this after sending this many bytes. gone() gets each message that is now completely sent. A partly
+    // sent message no longer expires.
     template <class Gone>
     void consume(size_t bytes, Gone&& gone)
     {
@@ -47,10 +47,10 @@ public:
         consume(bytes, [](const OutgoingMessage&) {});
     }
     size_t sentOfFirst() const { return sentCount_; }
-    // For a new connection: that message is sent again from its beginning.
+    // For a new connection: the first message is sent again from its beginning.
     void rewind() { sentCount_ = 0; }
 
-    // These two answer how many drops are to be told.
+    // These two return how many drops should be logged.
     u32 controlTtl(u64 now);
     u32 dropAll();
     void clear(); // without drop records
@@ -62,7 +62,7 @@ private:
 
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
-    size_t sentCount_ = 0; // of the first
+    size_t sentCount_ = 0; // bytes of the first message
     bool firstIsBegun_ = false;
 };
 

@@ -1,4 +1,4 @@
-// What the threads of TCP and SCTP that own connections have in common: the timers of their peers.
+// The base of the TCP and SCTP threads that own connections. It has a timer for each peer.
 #pragma once
 #include "EventThread.h"
 #include "OutgoingQueue.h"
@@ -9,11 +9,11 @@ constexpr u64 never = UINT64_MAX;
 
 struct PeerState {
     OutgoingQueue queue;
-    u32 events = 0;            // that the socket is watched for
-    bool waitsForPool = false; // and is not watched meanwhile
+    u32 events = 0;            // for which the socket is watched
+    bool waitsForPool = false; // the socket is not watched meanwhile
     int sendError = 0;         // of the last try
     u64 connectAt = never;
-    u64 lookAt = never; // whether it still answers
+    u64 lookAt = never; // when to check that it still answers
     u64 dueAt = never;  // of its earliest timer
 };
 
@@ -22,12 +22,12 @@ class PeerThread : public EventThread<Peer, Order> {
 protected:
     virtual void handleTimer(const std::shared_ptr<Peer>& peer) = 0;
 
-    // After anything was done for a peer.
+    // Call this after every change of a peer.
     void setTimer(const std::shared_ptr<Peer>& peer)
     {
-        // For what no event tells of: room in the pool, or in the kernel's memory.
+        // For changes without an event: new room in the pool, or in the kernel's memory.
         constexpr u64 retryDelay = 4 * aaMillisecond;
-        // Outdated messages go in batches. None is sent meanwhile.
+        // Expired messages are removed in batches, after this time. They are not sent meanwhile.
         constexpr u64 expirySlack = 50 * aaMillisecond;
         u64 due = std::min(peer->connectAt, peer->lookAt);
         if (const auto expiry = peer->queue.nextExpiry())

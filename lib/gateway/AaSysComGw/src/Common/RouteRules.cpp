@@ -74,7 +74,7 @@ bool isConflictRetainHeader(const RouteFields& a, const RouteFields& b, u32 id)
                id, int(a.retainMsgHeader), int(b.retainMsgHeader));
 }
 
-// Two server routes on one local endpoint that both take any port of a remote address.
+// True if two server routes on one local endpoint both accept any port of the same remote address.
 bool isConflictTcpDynamicPort(const AaSysComGwRegTcpParameters& a, const AaSysComGwRegTcpParameters& b,
                               u32 id)
 {

@@ -1,4 +1,4 @@
-// Socket options within the gateway's limits. Whatever fails is printed.
+// Sets and gets socket options within the gateway's limits. Failures are printed.
 #pragma once
 #include <cstddef>
 #include <netinet/in.h>
@@ -7,9 +7,9 @@
 
 namespace AaSysComGw::Common {
 
-constexpr int firstSocket = 3; // the standard descriptors are never taken for sockets
+constexpr int firstSocket = 3; // lower numbers are the standard descriptors
 
-// Peers must not be able to use up the daemon's descriptors, or its memory with their receive buffers.
+// Without this limit, peers could use up the daemon's descriptors, or its memory with receive buffers.
 size_t mostConnections();
 
 enum ESocketOptionStatus {
@@ -21,7 +21,7 @@ enum ESocketOptionStatus {
     ESocketOptionStatus_OptionError = 5
 };
 
-// An option that is a number, with the names that prints give it and its value.
+// A numeric option, with the names of the option and of its value in prints.
 struct SocketOption {
     int level, name;
     const char *text, *valueText;
@@ -65,7 +65,7 @@ struct SocketOptions {
     {
         return setBuffSize(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
     }
-    // The kernel tells twice of what was set.
+    // The kernel returns twice the size that was set. kernel: return this doubled size.
     static ESocketOptionStatus getBuffSize(int sd, int& size, int optionName, bool kernel);
     static ESocketOptionStatus getSendBuffSize(int sd, int& size, bool kernel)
     {
@@ -75,7 +75,7 @@ struct SocketOptions {
     {
         return getBuffSize(sd, size, SO_RCVBUF, kernel);
     }
-    // As much of size as the system takes; never less than the socket has.
+    // Sets the largest buffer up to size that the system allows, but never a smaller one than before.
     static ESocketOptionStatus setBuffSizeMaxAllowed(int sd, int optionName, int size);
     static ESocketOptionStatus setSendBuffSizeMaxAllowed(int sd, int size, bool force)
     {

@@ -7,7 +7,7 @@ namespace AaSysComGw {
 
 namespace {
 
-// Those of the supervision requests have no names.
+// The durations of supervision requests have no names.
 constexpr const char* durationNames[size_t(EAaSysComGwDur::NbrOf)] = {
     "qox.aasyscom.gw.msg.output",
     "qox.aasyscom.gw.msg.input",

@@ -1,5 +1,5 @@
 // The gateway's counters and durations, which can be read by name. Any thread may count and measure; while
-// they are off that costs one load.
+// the statistics are off, this costs one load.
 #pragma once
 #include "AaSysComGwMessages.h"
 #include <array>
@@ -52,7 +52,7 @@ class CNMapGwStatistics {
 public:
     static CNMapGwStatistics& instance();
 
-    // The gateway EU switches and reads them.
+    // For the gateway EU, which switches and reads the statistics.
     void enable();
     void disable();
     u32 getByName(const char* name) const;
@@ -65,7 +65,7 @@ public:
             count(counter);
     }
 
-    // Measures a scope. Of threads that are in one duration at once, the first is measured.
+    // Measures a scope. If several threads are in the same duration at once, only the first one is measured.
     class Measured {
     public:
         explicit Measured(EAaSysComGwDur duration)
@@ -98,7 +98,7 @@ private:
     void perfMeasureStop(EAaSysComGwDur duration);
 
     std::atomic<bool> enabled_{false};
-    std::mutex mutex_; // keeps the handles from being freed under their users
+    std::mutex mutex_; // protects the handles while they are used
     std::array<AaGpuCount*, size_t(EAaSysComGwCount::NbrOf)> counters_{};
     std::array<Duration, size_t(EAaSysComGwDur::NbrOf)> durations_{};
 };

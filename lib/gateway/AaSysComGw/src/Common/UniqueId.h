@@ -1,4 +1,4 @@
-// Numbers for connections that outlive their sockets. They lie above all descriptors.
+// Numbers for connections, which stay when a socket is replaced. They are higher than all descriptors.
 #pragma once
 #include <atomic>
 
@@ -7,7 +7,7 @@ namespace AaSysComGw::Common {
 class UniqueId {
 public:
     static UniqueId& getInstance();
-    int getId();                   // any thread; begins anew after a billion
+    int getId();                   // any thread; starts again after a billion
     static int getMaxDescAmount(); // 0 failed
 
 private:

@@ -60,7 +60,7 @@ void Utils::getNameInfo(const sockaddr_storage* address, char* host, unsigned le
 {
     if (!host || !length)
         return;
-    char text[NI_MAXHOST]; // a call that fails may have written half of it
+    char text[NI_MAXHOST]; // a failed call may have written a part of it
     if (address && Endpoint(*address).isIp() &&
         getnameinfo(asSockaddr(*address), sizeof *address, text, sizeof text, nullptr, 0, NI_NUMERICHOST) ==
             0 &&
@@ -143,7 +143,7 @@ bool Utils::compareIp(const sockaddr_storage* a, const sockaddr_storage* b)
     return a && b && Endpoint(*a).isIp() && Endpoint(*a).withoutPort() == Endpoint(*b).withoutPort();
 }
 
-// What goes to an own address also comes from it.
+// A packet to one of the machine's own addresses also has this address as its source.
 bool Utils::isOwnAddress(const sockaddr_storage& address)
 {
     const AaDescriptor probe(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));

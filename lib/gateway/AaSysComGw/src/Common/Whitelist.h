@@ -1,4 +1,4 @@
-// Who may connect to a server route. It belongs to one thread.
+// The peers that may connect to a server route. Only one thread uses it.
 #pragma once
 #include "AaSysComGwUtils.h"
 #include <set>
@@ -18,7 +18,7 @@ struct AllowedPeer {
 
 class Whitelist {
 public:
-    void addLocal(int sd); // anybody may connect to this socket
+    void addLocal(int sd); // any peer may connect to this socket
     void removeLocal(int sd);
     void addRemote(const AllowedPeer& peer);
     void removeRemote(const AllowedPeer& peer);

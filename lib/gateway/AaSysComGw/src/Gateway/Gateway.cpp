@@ -20,7 +20,7 @@ void printHeader(const std::string& text, const AaMessage& message)
               message.sender(), message.size());
 }
 
-// Of what anybody can send here.
+// For messages that any process or peer can send.
 void printRefused(const char* text, const AaMessage& message,
                   std::source_location line = std::source_location::current())
 {
@@ -154,7 +154,7 @@ void CNMapGw::refuse(AaMessage& request)
     reply.send(own_);
 }
 
-// Below SysCom's own receive call, which would treat messages that only pass through as if they were ours.
+// Calls the transport, because SysCom's receive call would handle messages that only pass through.
 AaMessage CNMapGw::receive()
 {
     while (!heldReplies_.empty() && heldReplies_.front().due <= aaNow()) {
@@ -171,7 +171,7 @@ AaMessage CNMapGw::receive()
         buffer = IPC_receiveWithTimeout(u32((due - std::min(due, aaNow())) / aaMillisecond + 1), &size);
     }
     if (!buffer) [[unlikely]] {
-        if (IPC_msgQueueLengthGet(AaProEuCurrent()) == UINT32_MAX) // no queue any more
+        if (IPC_msgQueueLengthGet(AaProEuCurrent()) == UINT32_MAX) // the queue no longer exists
             server_.stop();
     } else if (size < aaSysComHeaderSize || aaMsg::length(buffer) > size) [[unlikely]] {
         print.wrn("%s: Discarding %u bytes that are no SysCom message", __func__, size);
@@ -194,7 +194,7 @@ void CNMapGw::handleMessages(AaMessage& message)
 {
     const CNMapGwStatistics::Measured measured(Dur::Handling);
     const TAaSysComSicad receiver = message.receiver();
-    if (aaMsg::isLarge(message.get())) [[unlikely]] // neither a request nor able to travel
+    if (aaMsg::isLarge(message.get())) [[unlikely]] // it is no request and cannot be sent
         printRefused("Invalid message received", message);
     else if (receiver == own_ || receiver == aaSysComAddress(aaSysComCpid(own_), AASYSCOM_NODE_LOCAL))
         server_.dispatch(message);

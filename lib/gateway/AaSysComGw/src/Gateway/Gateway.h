@@ -1,5 +1,5 @@
-// The EU "AaSysComGw". Its queue holds SysCom messages and nothing else: requests to its own address, and
-// what hops have sent here to leave the node.
+// The EU "AaSysComGw". Its queue contains only SysCom messages: requests to its own address, and messages for
+// other nodes, which hops pass to it.
 #pragma once
 #include "AaSysComServer.h"
 #include "Router/Router.h"
@@ -20,7 +20,7 @@ private:
         u64 due;
         AaMessage reply;
     };
-    // What came of a registration.
+    // The result of a registration.
     struct Outcome {
         EAaSysComGwStatus status;
         u32 routeId = 0;
@@ -28,7 +28,7 @@ private:
 
         u32 localPort(u32 requested) const { return status ? requested : boundPort; }
     };
-    // A route as the four kinds of request have it in common.
+    // The route data that all four kinds of requests contain.
     struct Registration {
         AaSysComGwRegReqLpm fields;
         std::span<const u8> tail;

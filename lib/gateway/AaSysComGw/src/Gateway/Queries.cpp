@@ -1,4 +1,4 @@
-// Requests that leave the routes as they are: lists, supervision, statistics.
+// Requests that do not change routes: lists, supervision, statistics.
 #include "AaConfigRad.h"
 #include "AaSysComGwRouteList.h"
 #include "Common/Statistics.h"
@@ -72,7 +72,7 @@ bool validateDefRouteSupervisionRequest(const AaSysComGwDefRouteSupervisionReq& 
     return false;
 }
 
-// NULL when it does not end within the payload.
+// The name in the payload, or NULL if it does not end there.
 const char* nameIn(const AaMessage& request)
 {
     return aaTextEnds(request.payload(), request.size()) ? reinterpret_cast<const char*>(request.payload())

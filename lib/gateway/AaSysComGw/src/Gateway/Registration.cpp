@@ -1,5 +1,5 @@
-// Requests that add and remove routes. Each works on its own copy of the request; only tails are read in
-// place.
+// Requests that add and remove routes. Each handler uses a copy of the request; only tails are read from the
+// message itself.
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaSysComMsg.h"
@@ -35,7 +35,7 @@ Endpoint& endText(Endpoint& endpoint)
     return endpoint;
 }
 
-// True when the port stood in the upper half.
+// Returns true if the port was in the upper half of the word.
 bool normalise(SAaSysComGwIpAddress& endpoint)
 {
     endText(endpoint);
@@ -63,7 +63,7 @@ const SAaSysComGwIpAddressExt& extend(const SAaSysComGwIpAddressExt& endpoint)
     return endpoint;
 }
 
-// Of a request whose remote address tells its own prefix.
+// For requests without a prefix length. The remote address determines it.
 template <class Request>
 AaSysComGwRegReqLpm withPrefix(const Request& request)
 {
@@ -142,7 +142,7 @@ CNMapGw::Outcome CNMapGw::registerRoute(const char* function, const Registration
     return {completeRoute(*route), routeId, Common::Endpoint(route->localIp).port};
 }
 
-// The route stays whatever comes of this; the requester learns its id.
+// If this fails, the route stays, and the requester gets its id.
 EAaSysComGwStatus CNMapGw::completeRoute(const CAaSysComGwRouteEntry& route)
 {
     constexpr const char* function = "addHopForReRouting";
@@ -242,7 +242,7 @@ EAaSysComGwStatus CNMapGw::registerDefaultRoute(const char* function, CAaSysComG
         if (const auto status =
                 transport->validateRequestParameters(route.protocol, ERetainMsgHeader_No, tcp->route))
             return status;
-        if (!isServerRouteType(tcp->route.routeType)) { // requesters know this as a success
+        if (!isServerRouteType(tcp->route.routeType)) { // requesters rely on this status
             print.wrn("%s(): Default TCP route can be added as server only, status=%d.", function,
                       int(EAaSysComGwStatus_Ok));
             return EAaSysComGwStatus_Ok;
@@ -272,7 +272,7 @@ void CNMapGw::handleDefRouteRegistration(AaMessage& message)
     route.sixteenBitPorts = normalise(request.localIp);
     const EAaSysComGwStatus status = registerDefaultRoute(__func__, route, extend(request.localIp), {});
 
-    // The port comes back as the default route that now serves it has it.
+    // If the default route that now serves this socket has its port in the upper half, so has the reply.
     SInSocketKey socket(route.localIp, route.protocol);
     const CAaSysComGwDefRouteEntry* serving = router_.table().getDefaultRoute(socket);
     socket.endpoint.address = {};
@@ -318,7 +318,7 @@ void CNMapGw::handleRegistrationRemoval(AaMessage& message)
          "AASYSCOM_GW_DEREG_REPLY_MSG");
 }
 
-// The reply waits until peers have noticed; the gateway does not, or its queue would fill the pool meanwhile.
+// Sends the reply later, when peers have noticed. The gateway itself must not wait: its queue would fill up.
 void CNMapGw::handleDeregisterAllRequest(AaMessage& message)
 {
     constexpr u64 settlingTime = 250 * aaMillisecond;

@@ -16,10 +16,10 @@ namespace {
 constexpr AaFeaturePrint sysComPrint{aaRadKey("AaSysCom")};
 constexpr u32 routingFailed = 15; // major code of a drop record; the minor one is the status
 constexpr i32 noMinorCode = 0xFFFF;
-constexpr u32 longestBuffer = 65484; // of the pool; replies may be longer than other messages
+constexpr u32 longestBuffer = 65484; // in the pool; replies may be longer than other messages
 static_assert(Receiver::longestPiece + sizeof(AaSysComGwUnknownSenderIndExt) == aaSysComMaxPayload);
 
-// The beginning of bytes that should be a message, however few they are.
+// The header of received bytes. If there are too few, the rest is zero.
 struct Header {
     explicit Header(std::span<const u8> data)
     {
@@ -45,7 +45,7 @@ EAaSysComGwStatus refuseTooLong(Header header, size_t size)
     return EAaSysComGwStatus_InvalidMessageSize;
 }
 
-// What must hold before it may take a buffer.
+// Checks received data before it gets a buffer.
 EAaSysComGwStatus mayEnter(const Indication& indication, const Header& header, size_t size, size_t longest)
 {
     if (size > longest) [[unlikely]]
@@ -68,7 +68,7 @@ AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span
     return message;
 }
 
-// Data that came without a header gets this one. A route may name any id, so the result passes the door too.
+// Delivers data that came without a header, with this one. Its id may be any, so the message is checked.
 EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix, const Indication& indication)
 {
     const size_t size = prefix.size() + indication.data.size();
@@ -133,10 +133,10 @@ std::span<const u8> bytesOf(const Record& record)
     return {reinterpret_cast<const u8*>(&record), sizeof record};
 }
 
-// The report needs no more than the header: a copy of the message could end a node whose pool is short.
+// The report only needs the header. A copy of the whole message could exhaust a short pool and end the node.
 std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& target)
 {
-    constexpr u32 untold = 0x00002802; // first word of the one message whose loss leaves no trace
+    constexpr u32 untold = 0x00002802; // first word of the only message whose loss is not reported
     Header header(lost.data);
     const u32 size = u32(lost.data.size());
     if (size < sizeof(u32)) {
@@ -155,7 +155,7 @@ std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& t
                   aaMsg::length(header.bytes), size);
         return {};
     }
-    if (aaMsg::isLarge(header.bytes)) // its descriptor is not here
+    if (aaMsg::isLarge(header.bytes)) // its descriptor is missing
         aaMsg::setMef(header.bytes, AaSysComMef_Normal);
     return header;
 }
@@ -194,7 +194,7 @@ EAaSysComGwStatus Incoming::routeIncomingMsg(const Indication& indication)
         return route(indication);
     CNMapGwStatistics& statistics = CNMapGwStatistics::instance();
     statistics.increment(*received);
-    statistics.increment(EAaSysComGwCount::Input); // first: who has the message finds it counted
+    statistics.increment(EAaSysComGwCount::Input); // first, so that the receiver finds its message counted
     const CNMapGwStatistics::Measured measured(EAaSysComGwDur::Input);
     return route(indication);
 }
@@ -216,8 +216,8 @@ EAaSysComGwStatus Incoming::route(const Indication& indication) const
     return wouldGoBack(*route, indication.data) ? refuseLooping(indication) : deliverAsItIs(indication);
 }
 
-// Two gateways that each leave unknown nodes to the other would pass a message back and forth for ever: only
-// a trailer counts hops. A route that names the receiver's node is believed, so a tool can reach itself.
+// True if the message would go back to its peer. Two gateways that send unknown nodes' messages to each other
+// would do this forever. A route to the receiver's own node is allowed, so that a tool can reach itself.
 bool Incoming::wouldGoBack(const CAaSysComGwRouteEntry& route, std::span<const u8> data) const
 {
     const Header header(data);

@@ -1,4 +1,4 @@
-// The way in: what a transport received becomes a SysCom message, in the transport's thread.
+// Converts the data that a transport has received into SysCom messages, in the transport's thread.
 #pragma once
 #include "RouteTable.h"
 #include "Transport/Transport.h"
@@ -26,7 +26,7 @@ private:
     const TAaSysComSicad own_;
 };
 
-// Records it as dropped, tells the error subscribers and destroys it.
+// Records the message as dropped, notifies the error subscribers and destroys it.
 void reportUndelivered(AaMessage message, EAaSysComGwStatus status);
 
 } // namespace AaSysComGw

@@ -5,22 +5,22 @@
 
 namespace AaSysComGw {
 
-// How a port goes back to somebody whose request had it there.
+// The port as requesters expect it that had it in the upper half of the word.
 constexpr u32 toUpperHalf(u32 port)
 {
     return port << 16;
 }
 
-// A route. Once it is in the table only its subscribers change, and only the gateway EU looks at those.
+// A route. While it is in the table, only its subscribers change, and only the gateway EU uses these.
 struct CAaSysComGwRouteEntry : AaSysComCommon::RouteFields {
     u32 routeId = 0;
-    int connectionId = 0;         // what its transport knows the local socket by
-    int socket = -1;              // as it was opened; the same number, except for TCP
+    int connectionId = 0;         // identifies the local socket in its transport
+    int socket = -1;              // its descriptor; the same number, except for TCP
     bool sixteenBitPorts = false; // its request had the ports in the upper half of their words
     std::set<TAaSysComSicad> subscribers;
     bool remoteIsHere = false; // on this machine
 
-    // Zeros for another protocol.
+    // Zeros for other protocols.
     AaSysComCommon::TcpParameters tcpParameters() const
     {
         return AaSysComCommon::readTcpParameters(protocolData).value_or(AaSysComCommon::TcpParameters{});
@@ -33,7 +33,7 @@ struct CAaSysComGwRouteEntry : AaSysComCommon::RouteFields {
     bool isIpOnly() const { return tcpParameters().route.clientValidation == EClientValidation_IpOnly; }
 };
 
-// Who gets what unknown senders send to a local socket.
+// A default route: the receiver of data that unknown senders send to a local socket.
 struct CAaSysComGwDefRouteEntry {
     sockaddr_storage localIp{};
     EAaSysComGwProtocol protocol = EAaSysComGwProtocol_Unknown;
@@ -57,7 +57,7 @@ struct SInSocketKey {
     EAaSysComGwProtocol type;
 
 private:
-    // That of the list of default routes.
+    // The order in the list of default routes.
     std::tuple<bool, u16, u16, u32, std::array<u8, 16>> order() const
     {
         return {endpoint.isAny(), endpoint.port, endpoint.family, type, endpoint.address};

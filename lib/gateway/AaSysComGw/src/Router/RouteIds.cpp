@@ -5,7 +5,7 @@ namespace AaSysComGw {
 
 u32 CNMapGwRouteIDAllocator::reserveID()
 {
-    constexpr u32 lastId = 0xFEFFFFFE; // above lie the kernel gateway's
+    constexpr u32 lastId = 0xFEFFFFFE; // higher ids belong to the kernel gateway
     if (!released_.empty()) {
         const u32 id = released_.front();
         released_.pop_front();

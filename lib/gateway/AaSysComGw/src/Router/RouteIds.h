@@ -1,4 +1,4 @@
-// Route ids: the one released longest ago comes first, and when all are back they begin at 1 again.
+// Assigns the route id that was released longest ago. When all are released, ids start at 1 again.
 #pragma once
 #include "AaBase.h"
 #include <deque>
@@ -13,7 +13,7 @@ public:
 
 private:
     std::deque<u32> released_;
-    u32 highest_ = 0; // that was given out
+    u32 highest_ = 0; // of those that were assigned
 };
 
 } // namespace AaSysComGw

@@ -72,7 +72,7 @@ const CAaSysComGwRouteEntry* RouteTable::findRemote(TAaSysComSicad sender, TAaSy
         const auto found = indexes_.withoutHeader[{receiver, sender}];
         return found.empty() ? nullptr : found.front().get();
     }
-    // Only routes for everybody can share a key; of those the lowest address wins.
+    // Only routes to all nodes can have the same key. Of these, the one with the lowest address is used.
     for (const auto& [length, count] : indexes_.prefixLengths)
         if (const auto found = indexes_.withHeader[{receiver, length}]; !found.empty())
             return std::ranges::min_element(found, {}, &CAaSysComGwRouteEntry::remoteSicad)->get();

@@ -1,9 +1,8 @@
-// The routes, and the ways to find one. Every search is a few hash look-ups, however many routes there are: a
-// receiver is tried once for each prefix length in use, the longest first. Nothing is cached, so traffic
-// cannot make the table grow.
+// The route table. A search needs only a few hash lookups, however many routes there are: one for each prefix
+// length in use, the longest first. Nothing is cached, so traffic cannot make the table grow.
 //
-// The gateway EU alone changes the table, under the lock, and reads it without. The transports' threads call
-// the functions that take the lock. Nothing prints, sends or waits under it.
+// Only the gateway EU changes the table, with the lock held. It reads the table without the lock. The
+// transports' threads call the functions that take the lock. Don't print, send or wait while holding it.
 #pragma once
 #include "RouteEntry.h"
 #include <mutex>
@@ -17,7 +16,7 @@ public:
 
     void add(const Route& route);
     void remove(const Route& route);
-    void setDefault(const CAaSysComGwDefRouteEntry& route); // in place of the one on its socket
+    void setDefault(const CAaSysComGwDefRouteEntry& route); // replaces the one on its socket
     void clear();
 
     const std::map<u32, Route>& routes() const { return routes_; }
@@ -25,18 +24,18 @@ public:
     Route findRouteWithID(u32 routeId) const;
     const CAaSysComGwDefRouteEntry* getDefaultRoute(const SInSocketKey& socket) const;
     const CAaSysComGwRouteEntry* findRemote(TAaSysComSicad sender, TAaSysComSicad receiver) const;
-    bool isLastOfPeer(const CAaSysComGwRouteEntry& route) const; // no other has both its endpoints
+    bool isLastOfPeer(const CAaSysComGwRouteEntry& route) const; // no other route has the same endpoints
 
     // For any thread.
     Route findLocal(EAaSysComGwProtocol protocol, int connectionId, const sockaddr_storage& peer) const;
     std::optional<CAaSysComGwDefRouteEntry> findDefault(EAaSysComGwProtocol protocol, int connectionId) const;
-    // The way out for these addresses is a route for a group of nodes, to the peer of the other route. Or it
-    // leads to that route's own local endpoint.
+    // True if a message with these addresses would go back where it came from: over a route for a group of
+    // nodes to the peer of the other route, or to the other route's local endpoint.
     bool leadsBackTo(const CAaSysComGwRouteEntry& other, TAaSysComSicad sender,
                      TAaSysComSicad receiver) const;
 
 private:
-    // Routes by a key without padding, those of one key oldest first.
+    // Routes by key, the oldest first. The key must not have padding.
     template <class Key>
     class Index {
     public:
@@ -86,7 +85,7 @@ private:
         TAaSysComSicad localSic;
         bool operator==(const SAaSysComGwNonSicExtRouteKey&) const = default;
     };
-    // The first route to an address decides how it is searched, until the last one is gone.
+    // The first route to an address decides how it is searched, until the last route to it is removed.
     struct SAaSysComGwRouteTypeData {
         bool keepsHeader;
         u32 count;

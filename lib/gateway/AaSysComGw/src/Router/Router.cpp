@@ -92,7 +92,7 @@ EAaSysComGwStatus CNMapGwRouter::removeRoute(u32 routeId)
         return EAaSysComGwStatus_RouteNotFound;
     }
     CNMapGwAbstractTransport& transport = *getTransport(route->protocol);
-    for (const TAaSysComSicad subscriber : std::exchange(route->subscribers, {})) // the id will be another's
+    for (const TAaSysComSicad subscriber : std::exchange(route->subscribers, {})) // the id will be reused
         transport.unsubscribeFromLinkEvents(*route, subscriber);
     const EAaSysComGwStatus status =
         table_.isLastOfPeer(*route) ? transport.removePeer(*route) : EAaSysComGwStatus_Ok;
@@ -164,7 +164,7 @@ bool CNMapGwRouter::addReroutingHop(u32 routeId, TAaSysComSicad destination)
     u32 hopId = 0;
     if (AaSysComHopGetId(destination, AASYSCOM_GW_CPID, &hopId) != 0)
         hopId = AaSysComHopRegister(destination, 0, AASYSCOM_GW_CPID);
-    else if (!isReroutingHop(hopId)) // it stays without us
+    else if (!isReroutingHop(hopId)) // it was there before, so it stays
         return true;
     if (hopId)
         reroutingHops_[routeId] = hopId;

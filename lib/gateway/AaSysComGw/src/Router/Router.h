@@ -1,4 +1,4 @@
-// Adding and removing routes with their sockets, hops and subscribers, and the way out. For the gateway EU.
+// Adds and removes routes with their sockets, hops and subscribers. Sends messages. For the gateway EU.
 #pragma once
 #include "Incoming.h"
 #include "RouteIds.h"
@@ -17,11 +17,11 @@ public:
         return transports_.getTransport(protocol);
     }
 
-    // The entry gets its bound address and connection. With AlreadyExists, routeId is that route's.
+    // Sets the entry's bound address and connection. AlreadyExists: routeId returns the existing route's id.
     EAaSysComGwStatus addRoute(const RouteTable::Route& entry, u32& routeId);
     EAaSysComGwStatus removeRoute(u32 routeId);
     EAaSysComGwStatus removeAllRoutes();
-    // updated: it took the place of another one.
+    // updated: it has replaced another one.
     EAaSysComGwStatus addDefaultRoute(CAaSysComGwDefRouteEntry& entry, bool& updated);
 
     bool addReroutingHop(u32 routeId, TAaSysComSicad destination);
@@ -31,7 +31,7 @@ public:
     EAaSysComGwStatus superviseDefaultRoute(const AaSysComGwDefRouteSupervisionReq& request,
                                             const sockaddr_storage& local);
 
-    // After a failure the message is still there.
+    // After a failure, the caller still has the message.
     EAaSysComGwStatus routeOutgoingMsg(AaMessage& message);
 
     void printRoutes() const;
@@ -49,7 +49,7 @@ private:
     CNMapGwTPHandler transports_;
     CNMapGwRouteIDAllocator ids_;
     const Validator validator_{table_.routes()};
-    std::map<u32, u32> reroutingHops_; // by route; those without header may share an address, and so a hop
+    std::map<u32, u32> reroutingHops_; // by route; routes without header may share an address, and so a hop
 };
 
 } // namespace AaSysComGw

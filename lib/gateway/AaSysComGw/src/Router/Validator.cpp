@@ -43,7 +43,7 @@ bool isConflictUdpUdpcp(const Route& entry, const Route& existing)
     return true;
 }
 
-// Routes on one local endpoint share its socket, and that connects to one peer.
+// Routes on one local endpoint share its socket, which can connect to only one peer.
 bool isConflictTcpClient(const Route& entry, const Route& existing)
 {
     const auto isClient = [](const Route& route) {

@@ -1,4 +1,4 @@
-// The IP gateway's own rules for a new route, beside those that both gateways have.
+// The rules for new routes that only the IP gateway has.
 #pragma once
 #include "RouteEntry.h"
 

@@ -1,5 +1,5 @@
-// What an association brings: records, and at last its end. While the pool is down to its reserve they stay
-// in the socket, which makes the peer wait.
+// Reads records and notifications from an association. While the pool is down to its reserve, they stay in
+// the socket, so the peer has to wait.
 #include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "ControlThreadChild.h"
@@ -8,7 +8,7 @@
 
 namespace AaSysComGw::Sctp {
 
-// For the next piece and those before it of the same record.
+// True if the pool has room for the next piece, together with the earlier pieces of its record.
 static bool hasRoomForNext(const PeerData& peer)
 {
     int size = 0;
@@ -17,7 +17,7 @@ static bool hasRoomForNext(const PeerData& peer)
             aaSysComPoolHasRoom(peer.partial.received() + size_t(size)));
 }
 
-// One piece. True: there may be more.
+// Reads one piece. Returns true if there may be more.
 bool ControlThreadChild::processIncomingData(const Peer& peer, bool mayBeDropped)
 {
     if (!peer->association || (peer->waitsForPool = !mayBeDropped && !hasRoomForNext(*peer)))
@@ -72,7 +72,7 @@ void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, b
     print.in(__func__).dbg("partial message (connection id: %d) removed.", sd);
 }
 
-// The peer's route says what a record is, not the socket: routes with and without header may share that.
+// The peer's route says if records have a header; routes with and without one may share a socket.
 void ControlThreadChild::deliver(const PeerData& peer, std::span<const u8> kept, size_t received,
                                  bool mayBeDropped)
 {
@@ -114,7 +114,7 @@ void ControlThreadChild::handleNotification(const Peer& peer, std::span<const u8
     }
 }
 
-// The association is started again only for messages that wait.
+// A new association is only started if messages wait.
 void ControlThreadChild::processAssocFailure(const Peer& peer, EAaSysComGwRouteStatus status)
 {
     if (peer->queue.noMessagesToSend())

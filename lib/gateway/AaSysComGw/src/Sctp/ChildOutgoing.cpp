@@ -1,5 +1,5 @@
-// A message is sent from its own buffer, as one record. While messages wait and there is no association, the
-// parent socket is connected again and again; the association then arrives at the parent thread.
+// Sends each message from its own buffer, as one record. While messages wait without an association, the
+// parent socket connects again and again. The parent thread then gets the new association.
 #include "ControlThreadChild.h"
 #include "IPC.h"
 #include "Print.h"
@@ -25,7 +25,7 @@ void ControlThreadChild::reconnect(PeerData& peer)
         std::exchange(peer.connectAt, aaNow() + u64(config.reconnectLatency) * 1000) == never;
     const bool isNews = std::exchange(peer.connectError, error) != error;
     if (!error || error == EISCONN ||
-        error == EADDRNOTAVAIL) // the last: it is peeled off and on its way here
+        error == EADDRNOTAVAIL) // the last one: the association is on its way to this thread
         return;
     if (error != EINPROGRESS && error != EALREADY) {
         if (isNews)
@@ -53,7 +53,7 @@ bool ControlThreadChild::controlMessageQueue(PeerData& peer, u32 lifeTime, u64 n
     return count != 0;
 }
 
-// A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
+// After a failure, the receiving side first delivers what the peer had sent, then closes the association.
 void ControlThreadChild::processOutgoingData(PeerData& peer, u64 now)
 {
     if (!peer.association)

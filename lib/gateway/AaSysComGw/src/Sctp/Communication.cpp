@@ -58,7 +58,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
     return sd;
 }
 
-// Never a failure: what the threads have not done in time, they still do.
+// Never fails. What the threads have not finished in time, they finish later.
 EAaSysComGwStatus Communication::removeConnection(int sd)
 {
     auto removed = sockets_.extract(sd);
@@ -94,7 +94,7 @@ EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
 EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                           std::span<const u8> data)
 {
-    if (data.empty()) { // there is no empty record
+    if (data.empty()) { // SCTP has no empty records
         print.err("%s(): Passing invalid parameter (buffer=%p, bufLen=%u)!", __func__, message.get(), 0u);
         return EAaSysComGwStatus_InvalidParameter;
     }
@@ -110,7 +110,7 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
     return EAaSysComGwStatus_Ok;
 }
 
-// In a pool that fills up, the messages of all peers wait less long.
+// While the pool is nearly full, messages expire earlier.
 void Communication::controlIpcQueue()
 {
     constexpr u32 tolerated = 80; // percent

@@ -1,9 +1,9 @@
 // SCTP routes. One record is one message, or its payload. Neither side is client or server: each listens on
-// its local endpoint, and whoever has a message and no association starts one.
+// its local endpoint, and a side that has a message but no association starts one.
 //
 // The gateway EU opens the listening socket here and gives it to the ControlThreadParent, which gives each
-// association to a ControlThreadChild. A message goes from the gateway EU straight to its peer's child.
-// Peer.h tells who keeps what alive.
+// association to a ControlThreadChild. A message goes from the gateway EU directly to its peer's child
+// thread. Peer.h explains how long the objects exist.
 #pragma once
 #include "ControlThreadParent.h"
 
@@ -12,7 +12,7 @@ namespace AaSysComGw::Sctp {
 class Communication : public CNMapGwAbstractTransport {
 public:
     explicit Communication(Receiver& receiver) : receiver_(receiver) {}
-    static void setControlThreadsAmount(u32 amount); // of children; before the first route
+    static void setControlThreadsAmount(u32 amount); // child threads; call this before the first route
 
     bool startControlProcess() override;
     bool isCtrlProcessRunning() const override { return parent_ != nullptr; }
@@ -37,7 +37,7 @@ private:
 
     Receiver& receiver_;
     std::unique_ptr<ControlThreadParent> parent_;
-    std::optional<Config> config_; // of listening sockets, as it was at the first
+    std::optional<Config> config_; // for listening sockets; read for the first one
     std::map<int, std::shared_ptr<ParentSocket>> sockets_;
     u64 nextCleaningAt_ = 0;
 };

@@ -23,7 +23,7 @@ Config::Config()
     update(rtoInitial, "qox.service.aasyscom.gw.sctp.rto_initial");
     update(rtoMin, "qox.service.aasyscom.gw.sctp.rto_min");
     update(rtoMax, "qox.service.aasyscom.gw.sctp.rto_max");
-    update(maxInitRetransmission, "qox.service.aasyscom.gw.sctp.max_init_retransmisions"); // so it is spelt
+    update(maxInitRetransmission, "qox.service.aasyscom.gw.sctp.max_init_retransmisions"); // its real name
     update(associationMaxRetrans, "qox.service.aasyscom.gw.sctp.association_max_retrans");
     update(hbInterval, "qox.service.aasyscom.gw.sctp.hb_interval");
     update(sackTimeout, "qox.service.aasyscom.gw.sctp.sack_timeout");
@@ -41,7 +41,7 @@ ThreadConfig::ThreadConfig()
 {
     constexpr const char* lifeTimeTag = "qox.service.aasyscom.gw.sctp.msg_lifetime";
     constexpr u32 triesInALifeTime = 4;
-    constexpr u32 smallestRxBuffer = 148; // holds any notification that is asked for, but for a peer's text
+    constexpr u32 smallestRxBuffer = 148; // enough for all subscribed notifications without a peer's text
     if (const auto lifeTime = aaTagU32(lifeTimeTag)) {
         msgLifeTime = *lifeTime;
         reconnectLatency =

@@ -1,4 +1,4 @@
-// The settings of the SCTP transport, as they are when the record is made.
+// The settings of the SCTP transport. They are read when the object is created.
 #pragma once
 #include "AaBase.h"
 
@@ -7,7 +7,7 @@ namespace AaSysComGw::Sctp {
 constexpr const char* threadsAmountTag = "qox.service.aasyscom.gw.sctp.threads_amount";
 constexpr const char* dscpTag = "qox.service.aasyscom.gw.sctp.dscp";
 
-// Of sockets and associations. Times are milliseconds; 0 leaves a size or the DSCP to the system.
+// For sockets and associations. Times in milliseconds. Size or DSCP 0: the system's default.
 struct Config {
     Config();
 
@@ -26,7 +26,7 @@ struct Config {
     bool pmtudDisable = false;
 };
 
-// Of the threads.
+// For the threads.
 struct ThreadConfig {
     static constexpr u32 largestRxBuffer = 131072;
 

@@ -7,7 +7,7 @@ namespace {
 
 u32 eventsFor(const PeerData& peer)
 {
-    if (!peer.association || peer.waitsForPool) // an error would wake us without end
+    if (!peer.association || peer.waitsForPool) // an error would wake the thread again and again
         return 0;
     return peer.queue.noMessagesToSend() || peer.sendError ? EPOLLIN : EPOLLIN | EPOLLOUT;
 }
@@ -25,12 +25,12 @@ void ControlThreadChild::process(SendData& order)
     awaitNext(order.peer);
 }
 
-// Subscribers hear of it from here, so that it cannot overtake the end of the association before.
+// This thread notifies the subscribers, so that they get the end of the old association first.
 void ControlThreadChild::process(AddChildSocket& order)
 {
     constexpr int mostReads = 4096;
     const Peer& peer = order.peer;
-    for (int reads = 0; reads < mostReads && processIncomingData(peer, true);) // what the old one still has
+    for (int reads = 0; reads < mostReads && processIncomingData(peer, true);) // data of the old one
         ++reads;
     if (peer->association)
         processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
@@ -66,7 +66,7 @@ void ControlThreadChild::process(CleanIpcQueue& order)
     }
 }
 
-// One read, so that the other associations have their turn.
+// Reads only once, so that the other associations get their turn.
 void ControlThreadChild::handleSocketEvent(u32 events, const Peer& peer)
 {
     if (events & ~EPOLLOUT)
@@ -93,7 +93,7 @@ void ControlThreadChild::handleTimer(const Peer& peer)
     awaitNext(peer);
 }
 
-// After anything was done for a peer: its events, its timer and whether it is kept follow from its state.
+// Call this after every change of a peer. Updates its events and its timer, or forgets the peer.
 void ControlThreadChild::awaitNext(const Peer& peer)
 {
     if (!modifySdEvents(peer, eventsFor(*peer)))

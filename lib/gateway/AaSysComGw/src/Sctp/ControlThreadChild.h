@@ -25,7 +25,7 @@ struct CleanIpcQueue {
 };
 using ChildOrder = std::variant<SendData, AddChildSocket, RemoveChildSocket, CleanIpcQueue>;
 
-// A base, so that it outlives the peers that orders and the epoll set still hold.
+// A base class, so that it still exists when the peers in orders and in the epoll set are destroyed.
 struct ChildControlThreadLabel {
     const u32 id;
     std::atomic<u32> assignedPeers{0};
@@ -58,7 +58,7 @@ private:
     // ChildOutgoing.cpp
     void addDataToQueue(PeerData& peer, Common::OutgoingMessage outgoing);
     void reconnect(PeerData& peer);
-    bool controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now); // true: it told of a loss
+    bool controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now); // true: it logged a loss
     void processOutgoingData(PeerData& peer, u64 now);
 
     // ChildIncoming.cpp

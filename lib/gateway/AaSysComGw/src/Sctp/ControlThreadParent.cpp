@@ -10,7 +10,7 @@ using Common::asSockaddr, Common::EndpointText;
 
 namespace {
 
-// Of a peer with several addresses, the one with which the association began.
+// Gets the address with which the association began, if the peer has several.
 bool getFirstPeerAddress(int sd, sctp_assoc_t assocId, sockaddr_storage& first)
 {
     sockaddr* addresses = nullptr;
@@ -22,8 +22,8 @@ bool getFirstPeerAddress(int sd, sctp_assoc_t assocId, sockaddr_storage& first)
     return true;
 }
 
-// With sctp_peeloff a program that the daemon starts just then would inherit the socket, and libsctp declares
-// the form with flags but does not export it.
+// Moves an association to a socket of its own. With sctp_peeloff(), a program that the daemon starts at this
+// moment would inherit the socket. libsctp declares the variant with flags, but does not export it.
 AaDescriptor branchOffAssoc(int sd, sctp_assoc_t assocId)
 {
     sctp_peeloff_flags_arg_t request{{assocId}, SOCK_NONBLOCK | SOCK_CLOEXEC};
@@ -34,7 +34,7 @@ AaDescriptor branchOffAssoc(int sd, sctp_assoc_t assocId)
     return AaDescriptor(request.p_arg.sd);
 }
 
-// Else its peer would go on sending to nobody, and no new association with it could begin.
+// Without this, the peer would continue to send into an unused association, and no new one could begin.
 void abortAssoc(int sd, sctp_assoc_t assocId)
 {
     const sctp_sndrcvinfo abort{.sinfo_flags = SCTP_ABORT, .sinfo_assoc_id = assocId};
@@ -100,8 +100,8 @@ bool ControlThreadParent::shutdownChildThreads()
     return all;
 }
 
-// The peers of a closed socket are removed from here, behind every association that was handed over. The
-// socket closes with the last of them.
+// When a socket is closed, this thread removes its peers, so that the order comes after all associations that
+// it has handed over. The socket is closed with its last peer.
 void ControlThreadParent::obey(Common::SocketOrder<ParentSocket>& order)
 {
     if (order.adds) {
@@ -130,7 +130,7 @@ void ControlThreadParent::handleSocketEvent(u32, const std::shared_ptr<ParentSoc
         return;
     }
     const std::span<const u8> received(rxBuffer_.data(), size_t(length));
-    if (!(flags & MSG_NOTIFICATION)) { // of an association that ended before it was peeled off
+    if (!(flags & MSG_NOTIFICATION)) { // data of an association that ended before it got its own socket
         print.wrn("%s(): Parent control thread should not receive any data.", "processIncomingData");
         recordDrop(received);
     } else if (const auto change = asAssocChange(received, socket->sd, peer)) {
@@ -138,7 +138,7 @@ void ControlThreadParent::handleSocketEvent(u32, const std::shared_ptr<ParentSoc
     }
 }
 
-// A child whose connect came to nothing needs no word: it tries again as long as messages wait.
+// A child whose connect has failed needs no notification: it tries again as long as messages wait.
 void ControlThreadParent::processNotificationAssocChange(const AssocChange& change, ParentSocket& socket,
                                                          const sockaddr_storage& peer)
 {

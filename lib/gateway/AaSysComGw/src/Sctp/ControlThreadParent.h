@@ -1,5 +1,5 @@
-// The EU "syscom_sctp": it watches the listening sockets, where every association begins, whoever started it.
-// It peels each off into a socket of its own and hands that to the peer's child thread. It carries no data.
+// The EU "syscom_sctp": it watches the listening sockets, where every association begins, whichever side
+// started it. It gives each association its own socket and hands this to the peer's child thread.
 #pragma once
 #include "ControlThreadChild.h"
 
@@ -10,8 +10,8 @@ public:
     static constexpr const char* name = "syscom_sctp";
     explicit ControlThreadParent(Receiver& receiver) : receiver_(receiver) {}
 
-    // For the gateway EU, which gets the subscribers' address and so clears away what is sent to it.
-    u32 startWithChildren(u32 amount); // 0, or why not
+    // Call this in the gateway EU, which then receives and destroys messages to the subscribers' address.
+    u32 startWithChildren(u32 amount); // returns 0, or an error
     bool shutdownChildThreads();       // false: one may still run
 
     // For any thread.
@@ -30,7 +30,7 @@ private:
 
     Receiver& receiver_;
     Children children_;
-    // Always whole: the rest of a notification, which a peer may have written, would pass for a new one.
+    // Fits every notification. The rest of a longer one, perhaps from the peer, would pass for a new one.
     std::vector<u8> rxBuffer_ = std::vector<u8>(ThreadConfig::largestRxBuffer);
 };
 

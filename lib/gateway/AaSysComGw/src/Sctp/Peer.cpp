@@ -58,7 +58,7 @@ void ParentSocket::forget(const sockaddr_storage& remote)
 {
     const std::lock_guard lock(mutex_);
     if (const auto found = peers_.find(remote); found != peers_.end() && found->second.expired())
-        peers_.erase(found); // else it has a successor already
+        peers_.erase(found); // otherwise, there is already a new one
 }
 
 PeerData::PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage& remote,

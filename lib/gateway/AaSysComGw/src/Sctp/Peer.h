@@ -1,9 +1,8 @@
 // A local endpoint and its peers.
 //
-// A peer exists while somebody holds it: an order on its way, or its child thread while there is an
-// association or a waiting message. So all that belongs to one peer meets in one thread, in order, and
-// strangers who come and go leave nothing. Each peer holds its parent socket, which therefore is never closed
-// under a connect.
+// A peer exists while an order contains it, or while its child thread has an association or a waiting message
+// for it. So one thread does all work for a peer, in order, and unknown peers leave nothing behind. Each peer
+// keeps its parent socket open, so this is never closed during a connect.
 #pragma once
 #include "AaDescriptor.h"
 #include "Common/PeerThread.h"
@@ -21,20 +20,20 @@ using Children = std::vector<std::unique_ptr<ControlThreadChild>>;
 
 using Common::never;
 
-// For any thread. Its lock is taken last.
+// For any thread. No other lock is taken while its lock is held.
 class ParentSocket : public Common::LocalSocket, public std::enable_shared_from_this<ParentSocket> {
 public:
     using LocalSocket::LocalSocket;
     ~ParentSocket();
 
-    // A new one goes to the child that has the fewest.
+    // A new peer is assigned to the child thread with the fewest peers.
     Peer getPeer(const sockaddr_storage& remote, const Children& children);
     Peer findPeer(const sockaddr_storage& remote);
     std::vector<Peer> getPeers();
-    // While messages wait for a peer that is away it is called ten times a second, and lines of the log may
-    // be what waits: a line for each try would go on for ever.
+    // True if the last connection failed. While messages wait, the gateway tries ten times a second, and must
+    // not log each attempt, because the log itself may be sent to this peer.
     bool isAway(const sockaddr_storage& remote);
-    bool setAway(const sockaddr_storage& remote, bool isAway);      // true when that is news
+    bool setAway(const sockaddr_storage& remote, bool isAway);      // true: this has changed
     std::future<void> whenClosed() { return closed_.get_future(); } // once
 
 private:
@@ -55,8 +54,8 @@ struct PeerData : Common::PeerState {
     const sockaddr_storage remote;
     ControlThreadChild& child;
 
-    // The rest belongs to that thread.
-    AaDescriptor association; // peeled off the parent socket
+    // Only this thread uses the rest.
+    AaDescriptor association; // separated from the parent socket
     PartialMsg partial;
     int connectError = 0; // of the last try
 };

@@ -32,7 +32,7 @@ bool hasSoundHeader(std::span<const u8> kept, size_t received, int sd, const soc
                  "(receivedBytes=%u extraBytes=%u).",
                  sd, size, announced, size - announced);
     else
-        return true; // the router refuses one that is shorter than it says
+        return true; // the router refuses a message that is shorter than its header says
     recordDrop(kept);
     return false;
 }
@@ -42,7 +42,7 @@ void recordDrop(std::span<const u8> kept)
     constexpr u32 routingFailed = 15;
     alignas(u32) u8 header[aaSysComHeaderSize] = {};
     std::ranges::copy(kept.first(std::min(kept.size(), sizeof header)), header);
-    aaMsg::setMef(header, AaSysComMef_Normal); // nothing lies behind it
+    aaMsg::setMef(header, AaSysComMef_Normal); // no payload follows
     AaSysComMsgDropHistoryAddMsg(header, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
                                  routingFailed, EAaSysComGwStatus_InvalidMessageSize);
 }
@@ -75,7 +75,7 @@ std::string getCommLostAdditionalInfo(std::span<const u8> assocChange)
     const auto cause = assocChange.subspan(sizeof(sctp_assoc_change));
     if (cause.size() <= causeHeaderSize)
         return {};
-    // sac_error is this code too, but in an order of bytes that depends on the kernel.
+    // sac_error has the same code, but its byte order depends on the kernel.
     const u16 code = aaLoadBig<u16>(cause.data()), length = aaLoadBig<u16>(cause.data() + sizeof code);
     if ((code != userInitiatedAbort && code != protocolViolation) || length <= causeHeaderSize)
         return {};

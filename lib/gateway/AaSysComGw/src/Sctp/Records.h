@@ -1,4 +1,4 @@
-// What is read from an SCTP socket: records, perhaps in pieces, and notifications.
+// The data from an SCTP socket: records, which may come in pieces, and notifications.
 #pragma once
 #include "AaSysComGwUtils.h"
 #include <netinet/sctp.h>
@@ -8,8 +8,8 @@
 
 namespace AaSysComGw::Sctp {
 
-// A record that comes in pieces. It lies on the heap, never in the pool, and of one that is too long for any
-// message only so much is kept that it still is.
+// A record that comes in pieces. It is on the heap, never in the pool. If it is too long for any message,
+// only its beginning is kept.
 class PartialMsg {
 public:
     static constexpr size_t maxBufferSize = 65536;
@@ -18,26 +18,26 @@ public:
     size_t received() const { return received_; }
     std::span<const u8> kept() const { return buffer_; }
     bool isDirty() const { return received_ > buffer_.size(); }
-    bool concatPartialMsgs(std::span<const u8> piece); // false: it is dirty
+    bool concatPartialMsgs(std::span<const u8> piece); // false: it is too long (dirty)
 
 private:
     std::vector<u8> buffer_;
     size_t received_ = 0;
 };
 
-// For a route that keeps the header; received counts also what was not kept. False: printed and recorded.
+// Checks a record's header, for routes that retain it. received: the whole record's size. Logs failures.
 bool hasSoundHeader(std::span<const u8> kept, size_t received, int sd, const sockaddr_storage& peer);
-// The drop record of bytes that are no message.
+// Records the drop of bytes that are no valid message.
 void recordDrop(std::span<const u8> kept);
 
 struct AssocChange {
     u16 state, error;
     sctp_assoc_t assocId;
 };
-// Nothing, and printed, for any other notification.
+// Prints any other notification, and returns nothing.
 std::optional<AssocChange> asAssocChange(std::span<const u8> notification, int sd,
                                          const sockaddr_storage& peer);
-// What a peer that aborted gave as its reason, ready to be appended to a print.
+// The reason that a peer gave for its abort, as the last part of a print.
 std::string getCommLostAdditionalInfo(std::span<const u8> assocChange);
 
 } // namespace AaSysComGw::Sctp

@@ -38,12 +38,12 @@ bool setTimeout(int sd, int option, const char* name, const char* direction)
     return true;
 }
 
-// Its associations inherit these.
+// Sets the options that associations inherit.
 bool updateListeningOptions(int sd, const Config& config)
 {
     constexpr linger abortOnClose{.l_onoff = 1, .l_linger = 0};
     constexpr sctp_event_subscribe events{.sctp_association_event = 1};
-    constexpr socklen_t eventsOfEveryKernel = 10; // one refuses a record that is longer than its own
+    constexpr socklen_t eventsOfEveryKernel = 10; // a kernel refuses a record that is longer than its own
     constexpr int noDelay = 1;
     if (!set(sd, SOL_SOCKET, SO_LINGER, abortOnClose))
         print.err("%s(): Failed to set SO_LINGER socket option, sd=%d, errno=%d (%s)", __func__, sd, errno,
@@ -75,7 +75,7 @@ struct AssociationOptions {
             complain("set", name);
     }
 
-    // What edit leaves alone stays as the kernel has it.
+    // Fields that edit does not change keep the kernel's value.
     template <class Record>
     void change(int option, const char* name, auto edit, socklen_t length = sizeof(Record)) const
     {
@@ -126,7 +126,7 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
             .err("Failed to get the current address on socket sd=%d, errno=%d (%s)", sd, errno,
                  strerror(errno));
     } else {
-        socketUpdateOptions(sd, SCTP_FUTURE_ASSOC, config); // they rule the attempts to begin one too
+        socketUpdateOptions(sd, SCTP_FUTURE_ASSOC, config); // they also apply to attempts to connect
         print.in(__func__, &local).inf("Socket sd=%d for peer created", sd);
         return listening;
     }
@@ -135,7 +135,7 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
 
 void socketUpdateOptions(int csd, sctp_assoc_t assocId, const Config& config)
 {
-    constexpr socklen_t pathUpToItsFlags = 152; // the form that every kernel takes
+    constexpr socklen_t pathUpToItsFlags = 152; // the size that every kernel accepts
     print.in(__func__).dbg(
         "Assoc params for %d sd (assocId=%d): associationMaxInitRetrans %u hbIntervals %u "
         "maxInitRetransmission %u rtoInitial %u rtoMax %u rtoMin %u sackTimeout %u pmtudDisable %d maxSeg %u "
@@ -196,7 +196,7 @@ bool increaseBufferSize(int sd, int option, int size)
         print.wrn("%s: invalid params for socket %d: new size=%d curr size=%d", name, sd, size, current);
         return false;
     }
-    const int before = current / 2; // the kernel tells twice of what was set
+    const int before = current / 2; // the kernel returns twice the size that was set
     int now = size, tries = 0;
     while (before < now && (++tries, !set(sd, SOL_SOCKET, option, now)))
         now -= step;

@@ -1,4 +1,4 @@
-// The transport's sockets and their options. Whatever fails is printed.
+// Creates the transport's sockets and sets their options. Failures are printed.
 #pragma once
 #include "AaDescriptor.h"
 #include "AaSysComGwUtils.h"
@@ -7,9 +7,9 @@
 
 namespace AaSysComGw::Sctp {
 
-// A listening one-to-many socket; the bound address is written back.
+// Returns a listening one-to-many socket, and writes the bound address to local.
 AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config);
-// An association is used whatever of this fails. SCTP_FUTURE_ASSOC: all that begin on a listening socket.
+// Options may fail. SCTP_FUTURE_ASSOC: for all associations that will begin on a listening socket.
 void socketUpdateOptions(int csd, sctp_assoc_t assocId, const Config& config);
 
 // True: the socket may be used.

@@ -27,7 +27,7 @@ void printSharedSocket(const sockaddr_storage* remote, int sd, int uniqueId)
     tcpPrint.in(function, remote).inf("Remote peers already existing, psd=%d uniqueId=%d.", sd, uniqueId);
 }
 
-// True: in time.
+// Returns true if all were closed in time.
 bool closeAll(const std::vector<Peer>& peers)
 {
     std::vector<std::future<void>> closings;
@@ -77,16 +77,16 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         return uniqueId = Common::Utils::INVALID_FD;
     do
         uniqueId = Common::UniqueId::getInstance().getId();
-    while (sockets_.contains(uniqueId)); // accepted connections take ids too, so they do come round
+    while (sockets_.contains(uniqueId)); // accepted connections use ids too, so old ids come again
     sockets_[uniqueId] = {local, std::move(socket)};
     tcpPrint.in(__func__, &local).inf("Successfully added connection, sd=%d uniqueId=%d.", sd, uniqueId);
     return sd;
 }
 
-// Never a failure: what the threads have not done in time, they still do.
+// Never fails. What the threads have not finished in time, they finish later.
 EAaSysComGwStatus Communication::removeConnection(int uniqueId)
 {
-    constexpr u32 removalStatusId = 0x1455; // as the log names what was waited for
+    constexpr u32 removalStatusId = 0x1455; // printed as the message that did not come
     tcpPrint.in(__func__).dbg("CONTROL ControlAction_RemSocket");
     const auto removed = sockets_.extract(uniqueId);
     if (!removed)
@@ -175,7 +175,7 @@ bool Communication::makeClient(int uniqueId, const sockaddr_storage& remote, con
     return true;
 }
 
-// A new listener is watched only after allow, so that a quick peer is not refused for want of its route.
+// Calls allow before a new listener is watched. Otherwise, a quick peer would be refused without its route.
 bool Communication::serve(int uniqueId, const TcpParameters& parameters,
                           const std::function<void(Listener&)>& allow)
 {
@@ -186,7 +186,7 @@ bool Communication::serve(int uniqueId, const TcpParameters& parameters,
     }
     const bool isNew = !socket->listener;
     const int sd = isNew ? socket->unused.get() : socket->listener->sd;
-    // Keep-alive values that every accepted socket would refuse are refused here.
+    // Refuse keep-alive values here if every accepted socket would refuse them.
     if (!Utils::updateSupervision(sd, parameters.supervision) || (isNew && !Utils::listenOnServerRoute(sd)))
         return false;
     if (isNew)
@@ -260,7 +260,7 @@ EAaSysComGwStatus Communication::updateDefaultReceiver(const CAaSysComGwDefRoute
 EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                           std::span<const u8> data)
 {
-    if (data.empty()) // a stream cannot show it
+    if (data.empty()) // a stream has no empty messages
         return EAaSysComGwStatus_InvalidMessageSize;
     const RouteSocket* socket = find(route.connectionId);
     Peer peer;

@@ -1,9 +1,9 @@
-// TCP routes. Nothing is added to the stream: each message carries its own length (ReceiveBuffer.h).
+// TCP routes. Nothing is added to the stream: each message contains its own length (ReceiveBuffer.h).
 //
-// The gateway EU opens a route's socket here, and the first route on it decides what it becomes: a client's
-// connection (PeerData), which goes to an ExecutorThread, or a Listener, which goes to the ControlThread.
-// Routes and subscribers know it by a unique id, because a client's descriptor changes with each reconnect.
-// A message goes from the gateway EU straight to the executor of its connection.
+// The gateway EU opens a route's socket here. The first route on the socket decides how it is used: as a
+// client's connection (PeerData), which goes to an ExecutorThread, or as a Listener, which goes to the
+// ControlThread. Routes and subscribers refer to it by a unique id, because a client gets a new descriptor
+// when it connects again. A message goes from the gateway EU directly to the executor of its connection.
 #pragma once
 #include "ControlThread.h"
 #include <functional>
@@ -43,7 +43,7 @@ public:
 private:
     struct RouteSocket {
         sockaddr_storage local;
-        AaDescriptor unused; // until it is one of the next two
+        AaDescriptor unused; // until it becomes one of the next two
         Peer client;
         std::shared_ptr<Listener> listener;
     };

@@ -49,7 +49,7 @@ void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& list
         return;
     tcpPrint.in(__func__).wrn("Failed to accept, psd=%d, uniqueId=%d, errno=%d (%s).", listener->sd,
                               listener->uniqueId, errno, strerror(errno));
-    // Without a descriptor to spare the connection stays pending, and would wake us again at once.
+    // If no descriptor is free, the connection stays pending and would wake this thread again at once.
     rewatch(listener->sd, 0);
     resting_.insert(listener->sd);
     restEndsAt_ = aaNow() + rest;

@@ -1,5 +1,5 @@
-// The EU "syscom_tcp": it accepts connections, refuses those that are not wanted and deals the others out to
-// the executors. It alone closes listening sockets.
+// The EU "syscom_tcp": it accepts connections, refuses those that no route allows and assigns the others to
+// the executors. Only this EU closes listening sockets.
 #pragma once
 #include "ExecutorThread.h"
 #include "Listener.h"
@@ -10,7 +10,7 @@ class ControlThread final : public Common::SocketThread<Listener> {
 public:
     static constexpr const char* name = "syscom_tcp";
 
-    // For the gateway EU, which gets the subscribers' addresses and so clears away what is sent to them.
+    // Call this in the gateway EU, which then receives and destroys messages to the subscribers' addresses.
     bool startExecutorThreads(Receiver& receiver); // true: at least one runs
     bool stopExecutorThreads();
 

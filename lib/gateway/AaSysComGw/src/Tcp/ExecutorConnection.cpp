@@ -1,5 +1,5 @@
-// A client connects, and after every failure or loss gets a new socket on its old local endpoint and tries
-// again, without end. An accepted connection begins connected and is forgotten when it ends.
+// A client connects. After every failure or loss, it gets a new socket on its old local endpoint and tries
+// again, without limit. An accepted connection is already connected, and is removed when it ends.
 #include "Common/SocketOptions.h"
 #include "ExecutorThread.h"
 #include "Listener.h"
@@ -8,7 +8,7 @@ namespace AaSysComGw::Tcp {
 
 namespace {
 
-// A peer may be away for months: of the failed attempts in a row only the first is worth a warning.
+// A peer may be away for months, so only the first of several failed attempts is logged as a warning.
 EAaSysLogSeverityLevel severityOfFailure(PeerData& peer)
 {
     return std::exchange(peer.isRetrying, true) ? Dbg : Wrn;
@@ -28,7 +28,7 @@ void connectLater(PeerData& peer)
     peer.connectAt = aaNow() + delayMs * aaMillisecond;
 }
 
-// In place of the old one, which is closed either way. The local address may be gone for months too.
+// Replaces the old socket, which is closed even on failure. The local address may be missing for months.
 bool createSocket(PeerData& peer)
 {
     constexpr const char* function = "handleRefresh";
@@ -63,14 +63,14 @@ void ExecutorThread::handleConnect(const Peer& peer)
     peer->connectAt = never;
     if (!peer->socket && !createSocket(*peer))
         return connectLater(*peer);
-    constexpr unsigned synRetries = 2; // a longer pause between two tries would only delay the peer's return
+    constexpr unsigned synRetries = 2; // longer pauses would only delay the next connection
     const int sd = peer->socket.get();
     Common::TcpSocketOptions::setSynCnt(sd, synRetries);
     if (connect(sd, Common::asSockaddr(peer->remote), Common::lengthOf(peer->remote)) == 0)
         return handleConnected(peer);
     if (errno != EINPROGRESS) {
         printFailedConnect(*peer, errno);
-        return handleRefresh(peer); // a port that the kernel chose is lost with the attempt
+        return handleRefresh(peer); // the failed attempt has released a port that the kernel chose
     }
     peer->status = PeerStatus_Connecting;
     if (!peer->isRetrying)
@@ -116,11 +116,11 @@ void ExecutorThread::handleConnected(const Peer& peer)
 void ExecutorThread::askForLife(PeerData& peer)
 {
     constexpr unsigned probes = 3, seconds = 1;
-    constexpr u64 enough = 10 * aaSecond; // who has not answered by then is lost
+    constexpr u64 enough = 10 * aaSecond; // a peer that has not answered by then is lost
     if (peer.status != PeerStatus_Connected)
         return;
     peer.lookAt = std::min(peer.lookAt, aaNow() + aaSecond);
-    if (std::exchange(peer.askedUntil, aaNow() + enough)) // each change would use up a probe
+    if (std::exchange(peer.askedUntil, aaNow() + enough)) // each change would send a probe at once
         return;
     const int sd = peer.socket.get();
     Common::TcpSocketOptions::setKeepCnt(sd, probes);
@@ -137,7 +137,7 @@ void ExecutorThread::controlSilence(const Peer& peer)
         peer->askedUntil = 0;
         Utils::updateSupervision(peer->socket.get(), peer->parameters.supervision);
     }
-    const AaTcpSilence::Peer state = peer->waitsForPool // what it had still sent comes first
+    const AaTcpSilence::Peer state = peer->waitsForPool // read its remaining data first
                                          ? AaTcpSilence::Awaited
                                          : peer->silence.look(peer->socket.get());
     if (state == AaTcpSilence::Awaited || peer->askedUntil)
@@ -151,7 +151,7 @@ void ExecutorThread::controlSilence(const Peer& peer)
 
 void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteStatus status)
 {
-    constexpr int receiveError = 3, orderlyShutdown = 4; // as the log tells them
+    constexpr int receiveError = 3, orderlyShutdown = 4; // as printed in the log
     const bool isOrderly = status == EAaSysComGwRouteStatus_Closed;
     if (const u32 count = peer->sent.recordUnacknowledged(peer->socket.get(), peer->queue.sentOfFirst()))
         tcpPrint.in(__func__, &peer->remote)
@@ -178,13 +178,13 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
         listener->forget(*peer);
 }
 
-// Nothing of the old stream reaches the new one, in either direction.
+// Replaces the socket. No data of the old stream gets into the new one, in either direction.
 void ExecutorThread::handleRefresh(const Peer& peer)
 {
     tcpPrint.in(__func__).dbg("ACTION ExecutorAction_RefreshSocket");
     const int old = peer->socket.get();
     setUpEvents(peer, 0);
-    shutdown(old, SHUT_RDWR); // also if a child process has not let go of it yet
+    shutdown(old, SHUT_RDWR); // a child process may still have the socket open
     peer->status = PeerStatus_NotConnected;
     peer->received.clear();
     peer->queue.rewind();

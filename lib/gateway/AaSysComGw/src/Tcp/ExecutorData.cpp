@@ -1,4 +1,4 @@
-// Input cannot use up the pool: while that is down to its reserve, it stays in the socket.
+// While the pool is down to its reserve, received data stays in the socket, so it cannot exhaust the pool.
 #include "AaSysComPoolRoom.h"
 #include "ExecutorThread.h"
 
@@ -22,7 +22,7 @@ void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage out
     if (peer->status == PeerStatus_NotConnected)
         tcpPrint.in(__func__, &peer->remote)
             .dbg("Socket (uniqueId=%d) not connected - epoll modification not allowed.", peer->uniqueId);
-    if (peer->status == PeerStatus_Closed) // while the message was on its way here
+    if (peer->status == PeerStatus_Closed) // closed while the message was on its way here
         peer->queue.dropAll();
     else if (peer->isPostponed)
         handleConnect(peer);
@@ -37,7 +37,7 @@ void ExecutorThread::controlTtl(PeerData& peer)
                  static_cast<unsigned long long>(peer.queue.getLifeTime()));
 }
 
-// A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
+// After a failure, the receiving side first delivers what the peer had sent, then closes the connection.
 void ExecutorThread::handleSend(PeerData& peer)
 {
     if (peer.status != PeerStatus_Connected) {
@@ -73,7 +73,7 @@ void ExecutorThread::handleSend(PeerData& peer)
     }
 }
 
-// One read, so that the other connections have their turn. True: there may be more.
+// Reads only once, so that other connections get their turn. Returns true if there may be more.
 bool ExecutorThread::handleReceive(const Peer& peer)
 {
     const int sd = peer->socket.get();
@@ -110,10 +110,10 @@ bool ExecutorThread::handleReceive(const Peer& peer)
     return false;
 }
 
-// True: every whole message is forwarded, and the connection goes on.
+// Returns true if all complete messages were forwarded and the connection continues.
 bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
 {
-    constexpr size_t longestBuffer = 65484; // of the pool
+    constexpr size_t longestBuffer = 65484; // in the pool
     const int sd = peer->socket.get();
     peer->waitsForPool = false;
     while (const auto message = peer->received.peek(sd)) {

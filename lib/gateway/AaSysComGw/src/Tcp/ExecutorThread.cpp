@@ -8,7 +8,7 @@ u32 eventsFor(const PeerData& peer)
 {
     if (peer.status == PeerStatus_Connecting)
         return EPOLLOUT;
-    if (peer.status != PeerStatus_Connected || peer.waitsForPool) // a hang-up would wake us without end
+    if (peer.status != PeerStatus_Connected || peer.waitsForPool) // a hang-up would wake us again and again
         return 0;
     return peer.isBlocked && !peer.sendError ? EPOLLIN | EPOLLOUT : EPOLLIN;
 }
@@ -81,7 +81,7 @@ void ExecutorThread::obey(ExecutorControlMsg& order)
         askForLife(*peer);
         break;
     case ExecutorAction_Close:
-        handleSend(*peer); // what was sent before the route was removed
+        handleSend(*peer); // messages from before the route was removed
         handleClose(peer);
         break;
     }
@@ -131,7 +131,7 @@ void ExecutorThread::handleTimer(const Peer& peer)
     awaitNext(peer);
 }
 
-// After anything was done for a connection: its events and its timer follow from its state.
+// Call this after every change of a connection. Updates its events and its timer.
 void ExecutorThread::awaitNext(const Peer& peer)
 {
     if (!setUpEvents(peer, eventsFor(*peer))) {

@@ -1,6 +1,6 @@
-// An EU "syscom_tcp_N". A connection stays with one executor for life, which connects, reads, writes and
-// closes it without a lock. What the gateway posted while it was busy leaves in one system call, and one read
-// brings many messages: the higher the load, the less a message costs. It never waits for another thread.
+// An EU "syscom_tcp_N". Each connection always stays with one executor, which connects, reads, writes and
+// closes it without a lock. Under load, one system call sends or reads many messages. An executor never waits
+// for another thread.
 #pragma once
 #include "PeerData.h"
 #include "Print.h"
@@ -35,7 +35,7 @@ public:
     // For any thread.
     void adopt(Peer peer);
     void send(Peer peer, Common::OutgoingMessage outgoing);
-    // Reads the connection's input, to see whether it has ended, and has the peer asked whether it is there.
+    // Reads the connection's input, to notice its end, and sends probes to the peer.
     std::future<void> catchUp(Peer peer);
     std::future<void> close(Peer peer);
 
@@ -49,7 +49,7 @@ private:
     void awaitNext(const Peer& peer);
     bool setUpEvents(const Peer& peer, u32 events);
 
-    // ExecutorConnection.cpp: a connection's life
+    // ExecutorConnection.cpp: connecting and closing
     void handleConnect(const Peer& peer);
     void handleConnectStatus(const Peer& peer);
     void handleConnected(const Peer& peer);
@@ -59,7 +59,7 @@ private:
     void handleRefresh(const Peer& peer);
     void handleClose(const Peer& peer);
 
-    // ExecutorData.cpp: its messages
+    // ExecutorData.cpp: messages
     void handleAddData(const Peer& peer, Common::OutgoingMessage outgoing);
     void controlTtl(PeerData& peer);
     void handleSend(PeerData& peer);
@@ -68,7 +68,7 @@ private:
 
     Receiver& receiver_;
     Subscribers& subscribers_;
-    std::vector<Peer> toSend_; // whose queues were empty before this round
+    std::vector<Peer> toSend_; // peers whose queues were empty before this round
 };
 
 } // namespace AaSysComGw::Tcp

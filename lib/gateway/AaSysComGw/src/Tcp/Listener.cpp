@@ -129,7 +129,7 @@ EAaSysComGwRouteStatus Listener::admit(const Peer& child)
         return EAaSysComGwRouteStatus_Rejected;
     }
     tcpPrint.in(__func__, &child->remote).dbg("Successfully added remote peer sd=%d", child->socket.get());
-    child->executor.adopt(child); // under the lock: before any order of those who find it
+    child->executor.adopt(child); // with the lock held: before any other thread finds it
     byEndpoint_.emplace(from, child);
     byAddress_.emplace(from.withoutPort(), child);
     return EAaSysComGwRouteStatus_Up;
@@ -165,7 +165,7 @@ Peer Listener::getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const
         ipOnly ? byAddress_.equal_range(endpoint.withoutPort()) : byEndpoint_.equal_range(endpoint);
     if (first == last)
         return nullptr;
-    return ipOnly ? first->second : std::prev(last)->second; // of one endpoint, only the newest can be alive
+    return ipOnly ? first->second : std::prev(last)->second; // only the newest can be alive
 }
 
 } // namespace AaSysComGw::Tcp

@@ -1,5 +1,5 @@
-// A listening socket with the routes that share it and the connections it has accepted. Any thread may ask;
-// its lock is taken before an executor's mailbox, and nobody waits under it.
+// A listening socket with its routes and its accepted connections. Any thread may use it. Its lock is taken
+// before that of an executor's mailbox. Don't wait while holding it.
 #pragma once
 #include "Common/EventThread.h"
 #include "Common/Whitelist.h"
@@ -15,11 +15,11 @@ public:
 
     void addRoute(const sockaddr_storage& remote, const TcpParameters& parameters);
     void setDefaultRoute(const TcpParameters& parameters, bool isUpdate);
-    // These two give the connections that are to be closed; nothing is admitted for what was removed.
+    // These two return the connections to be closed. New ones for the removed routes are not accepted.
     std::vector<Peer> removeRoute(const sockaddr_storage& remote);
     std::vector<Peer> removeAll();
 
-    // Those of the peer's route, or else of the default route. Nothing: it is not allowed.
+    // Returns the parameters of the peer's route, or of the default route, or nothing if neither exists.
     std::optional<TcpParameters> parametersFor(const sockaddr_storage& remote) const;
     // The connections for which a new one from there would be refused or would carry nothing.
     std::vector<Peer> getRivals(const sockaddr_storage& remote) const;
@@ -29,7 +29,7 @@ public:
     bool retire(const PeerData& child);
     void forget(const PeerData& child); // after its end was reported: until then it is a rival
 
-    // Of several connections from any port, the oldest.
+    // If the route accepts any port, returns the oldest of several connections.
     Peer getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const;
 
 private:

@@ -1,4 +1,4 @@
-// One connection: that of a client route, which outlives its sockets, or an accepted one.
+// A connection: that of a client route, which may use several sockets in turn, or an accepted one.
 #pragma once
 #include "AaTcpSilence.h"
 #include "Common/LinkNotification.h"
@@ -33,7 +33,7 @@ struct PeerData : Common::PeerState {
     ExecutorThread& executor;
     const std::weak_ptr<Listener> listener; // that accepted it
 
-    // Once the executor has been told of the connection, the rest is its alone.
+    // After the executor has got the connection, only the executor uses the rest.
     AaDescriptor socket;
     sockaddr_storage local{}; // of a client
     PeerStatus status = PeerStatus_NotConnected;
@@ -42,17 +42,17 @@ struct PeerData : Common::PeerState {
 
     bool isPostponed = false; // connects with its first message
     bool isRetrying = false;  // the last attempt to connect failed, and that was printed
-    bool isBlocked = false;   // the socket took no more
-    bool wasBroken = false;   // a send took the socket's error, so its end will look orderly
+    bool isBlocked = false;   // the socket is full
+    bool wasBroken = false;   // a send has read the socket's error, so the end would look normal
     AaTcpSilence silence;
-    u64 askedUntil = 0; // whether it is there; 0: it is not asked
+    u64 askedUntil = 0; // end of the time with frequent probes; 0: none
 };
 
 using Peer = std::shared_ptr<PeerData>;
 
-// Both kinds, under the unique id of the route's socket.
+// Subscribers of both kinds, by the unique id of the route's socket.
 struct Subscribers {
-    // True: all were told.
+    // True: all were notified.
     bool notify(const sockaddr_storage& remote, int parentUniqueId, EAaSysComGwRouteStatus status)
     {
         const bool told = ofRoutes.notify(remote, parentUniqueId, status);

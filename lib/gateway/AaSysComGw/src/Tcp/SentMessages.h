@@ -1,5 +1,5 @@
-// Remembers the headers of the messages that a connection's socket took last. When the connection is lost,
-// the kernel knows how many bytes the peer has not acknowledged; the messages of those bytes get drop
+// Keeps the headers of the latest messages that were written to a connection's socket. When the connection is
+// lost, the kernel knows how many bytes the peer has not acknowledged; the messages of those bytes get drop
 // records.
 #pragma once
 #include "AaSysComMsg.h"

@@ -1,5 +1,5 @@
-// The settings of TCP routes, and sockets made by them. Tags and R&D parameters are read at each use, so a
-// change holds for what is set up after it. Whatever fails is printed.
+// The settings of TCP routes, and sockets with these settings. Tags and R&D parameters are read at each use,
+// so a change applies to new connections. Failures are printed.
 #pragma once
 #include "AaDescriptor.h"
 #include "AaSysComGwRecords.h"
@@ -12,13 +12,13 @@ using AaSysComCommon::TcpParameters;
 namespace Settings {
 u32 threadsAmount();
 u32 reconnectDelayMs();
-bool postponesConnection(); // of a client, until it has something to send
+bool postponesConnection(); // a client only connects when it has something to send
 } // namespace Settings
 
 namespace Utils {
 bool updateOptions(int sd);
 bool updateSupervision(int sd, const AaSysComGwRegTcpSupervisionParameters& parameters);
-AaDescriptor createAndBindSocket(sockaddr_storage& local); // the bound address is written back
+AaDescriptor createAndBindSocket(sockaddr_storage& local); // writes the bound address to local
 bool listenOnServerRoute(int sd);
 } // namespace Utils
 

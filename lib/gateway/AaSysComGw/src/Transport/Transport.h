@@ -1,11 +1,9 @@
-// What the gateway asks of a transport, and what a transport may ask of the gateway. The table in
-// Transports.cpp names the transports.
+// The interfaces between the gateway and its transports. The table in Transports.cpp lists the transports.
 //
-// Out: the gateway EU alone calls a transport. What the transport's own threads have to do reaches them
-// through a Mailbox (Common/Mailbox.h), never through their SysCom queues. In: those threads hand what they
-// received to the Receiver, which makes the SysCom message at once, in the calling thread. Nothing but SysCom
-// messages ever stands in the gateway EU's queue, and no byte from outside lies in the pool before it was
-// admitted.
+// Outgoing: only the gateway EU calls a transport. It passes orders to the transport's threads through a
+// Mailbox (Common/Mailbox.h), never through their SysCom queues. Incoming: these threads pass received data
+// to the Receiver, which creates the SysCom message at once, in the calling thread. So the gateway EU's queue
+// only contains SysCom messages, and data from outside is checked before it gets into the pool.
 #pragma once
 #include "AaMessage.h"
 #include "Router/RouteEntry.h"
@@ -15,26 +13,26 @@ namespace AaSysComGw {
 // One unit from a peer: a datagram, a record, a piece of a stream.
 struct Indication {
     EAaSysComGwProtocol protocol;
-    int connectionId; // of the route's local socket, as addConnection gave it
+    int connectionId; // of the route's local socket, from addConnection
     const sockaddr_storage& peer;
     std::span<const u8> data;  // in any memory; it is copied
-    bool mayBeDropped = false; // its sender has been promised nothing
+    bool mayBeDropped = false; // its sender expects no delivery
 };
 
-// For any thread. It never waits for the gateway EU, so that may wait for a transport's thread.
+// For any thread. It never waits for the gateway EU, so the gateway EU may wait for a transport's thread.
 class Receiver {
 public:
-    // What fits behind the longest prefix of a default route: a stream without framing is cut here.
+    // The longest data that fits after a default route's prefix. Streams without message sizes are cut here.
     static constexpr u32 longestPiece = 65392 - sizeof(AaSysComGwUnknownSenderIndExt);
 
-    // Takes a buffer of the pool. While that is down to its reserve, what may be dropped is dropped here; for
-    // anything else the transport asks AaSysComPoolRoom.h before it reads or acknowledges. Refusals are
-    // printed and the statistics counted here.
+    // Allocates a message. While the pool is down to its reserve, drops data that may be dropped. For other
+    // data, the transport checks the room (AaSysComPoolRoom.h) before it reads or acknowledges. Also prints
+    // refusals and counts the statistics.
     virtual EAaSysComGwStatus routeIncomingMsg(const Indication& indication) = 0;
-    // NULL for a stranger.
+    // NULL for an unknown peer.
     virtual std::shared_ptr<const CAaSysComGwRouteEntry>
     findRoute(EAaSysComGwProtocol protocol, int connectionId, const sockaddr_storage& peer) const = 0;
-    // What UDPCP was given to send to this peer and has given up: the error subscribers are told.
+    // Notifies the error subscribers of a message that UDPCP could not deliver to this peer.
     virtual void handleUDPCPDeliveryErrorInd(const Indication& lost) = 0;
 
 protected:
@@ -45,29 +43,29 @@ class CNMapGwAbstractTransport {
 public:
     virtual ~CNMapGwAbstractTransport() = default;
 
-    // Its threads, which start with the first route. Until then, only terminate is called.
+    // Starts its threads, before the first route is added. Until then, only terminate is called.
     virtual bool startControlProcess() = 0;
     virtual bool isCtrlProcessRunning() const = 0;
-    // When SysCom stops in a process that goes on, after removeAllConnections. On return its threads hold no
-    // message any more.
+    // Called after removeAllConnections, if SysCom stops but the process continues. On return, its threads
+    // have no more messages.
     virtual void terminate() = 0;
 
-    // A connection is a local socket, which all routes on that endpoint share. The result is the socket, or
-    // negative; the bound address is written back.
+    // A connection is a local socket, which all routes on this endpoint share. Returns the socket, or a
+    // negative number, and writes the bound address to local.
     virtual int addConnection(sockaddr_storage& local, ERetainMsgHeader retain, int& connectionId) = 0;
-    // The requester is answered on return, and may then bind the port. After a failure it is called again.
+    // When this returns, the requester gets its reply and may bind the port. Called again after a failure.
     virtual EAaSysComGwStatus removeConnection(int connectionId) = 0;
     virtual EAaSysComGwStatus removeAllConnections() = 0; // with their peers and subscribers
     virtual u32 getNumberOfConnections() const = 0;
-    // The last route between this connection and this peer goes, before the connection does.
+    // Called when the last route between this connection and this peer is removed, before removeConnection.
     virtual EAaSysComGwStatus removePeer(const CAaSysComGwRouteEntry& route) { return EAaSysComGwStatus_Ok; }
 
-    // data is what travels, in the message: all of it or its payload, which may be empty. A transport that
-    // sends later moves the message away; it does so only when it answers Ok.
+    // data is the part of the message to be sent: the whole message or its payload, which may be empty. A
+    // transport that sends it later takes the message, but only if it returns Ok.
     virtual EAaSysComGwStatus sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                        std::span<const u8> data) = 0;
 
-    // False: refused. The router unsubscribes whoever is left when a route goes.
+    // False: refused. When a route is removed, the router unsubscribes its remaining subscribers.
     virtual bool subscribeForLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
     {
         return false;
@@ -77,7 +75,7 @@ public:
         return false;
     }
 
-    // --- TCP alone is asked these.
+    // --- Only TCP implements these.
 
     // Before a default route is added.
     virtual EAaSysComGwStatus validateRequestParameters(EAaSysComGwProtocol protocol, ERetainMsgHeader retain,

@@ -1,5 +1,5 @@
-// The transports, and who uses which local socket: it opens with its first route and closes after its last.
-// For the gateway EU.
+// The transports and their local sockets. A socket is opened for its first route and closed after its last
+// one. Only for the gateway EU.
 #pragma once
 #include "Transport.h"
 
@@ -9,16 +9,16 @@ class CNMapGwTPHandler {
 public:
     explicit CNMapGwTPHandler(Receiver& receiver);
 
-    // NULL for a protocol that has none; there is one for every route.
+    // NULL if the protocol has no transport. Every existing route has one.
     CNMapGwAbstractTransport* getTransport(EAaSysComGwProtocol protocol) const
     {
         return protocol < transports_.size() ? transports_[protocol].get() : nullptr;
     }
 
-    // One user more; local becomes the bound address.
+    // Adds a user of the socket, and writes the bound address to local.
     EAaSysComGwStatus add(sockaddr_storage& local, int& socket, EAaSysComGwProtocol protocol,
                           ERetainMsgHeader retain, int& connectionId);
-    // One less, unless it fails.
+    // Removes a user, unless it fails.
     EAaSysComGwStatus remove(const sockaddr_storage& local, EAaSysComGwProtocol protocol);
     EAaSysComGwStatus removeAll();
     void terminate();

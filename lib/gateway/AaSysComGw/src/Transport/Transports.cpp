@@ -48,7 +48,7 @@ const Protocol& protocolOf(u32 protocol)
     return protocols[protocol < std::size(protocols) ? protocol : EAaSysComGwProtocol_Unknown];
 }
 
-// Once, when the gateway is created.
+// Called once, when the gateway is created.
 void readTransportSettings()
 {
     // UDP
@@ -63,7 +63,7 @@ void readTransportSettings()
     readSetting(Sctp::threadsAmountTag, Sctp::Communication::setControlThreadsAmount);
 }
 
-// In the gateway EU, at its start. A protocol without transport refuses its routes with TransportError.
+// Returns NULL if the protocol has no transport. Its routes are then refused with TransportError.
 std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol protocol, Receiver& receiver)
 {
     const auto create = protocolOf(protocol).create;

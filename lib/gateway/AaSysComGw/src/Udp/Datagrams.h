@@ -1,4 +1,4 @@
-// What UDP and UDPCP do alike with their sockets.
+// Socket functions for UDP and UDPCP.
 #pragma once
 #include "AaBase.h"
 #include <memory>
@@ -28,7 +28,7 @@ public:
         u8 bytes[UINT16_MAX];
     };
 
-    // Some of what waits, valid until the next call. Nothing: the socket had an error, and errno tells it.
+    // Returns some of the waiting datagrams, valid until the next call, or nothing and errno.
     std::optional<std::span<Datagram>> read(int socket)
     {
         iovec places[batch];
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    static constexpr u32 batch = 8; // then the thread's other work has its turn
+    static constexpr u32 batch = 8; // then the thread does its other work
 
     const std::unique_ptr<Datagram[]> datagrams_ = std::make_unique_for_overwrite<Datagram[]>(batch);
 };

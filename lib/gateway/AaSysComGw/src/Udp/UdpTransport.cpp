@@ -35,7 +35,7 @@ struct Buffer {
     int option;
     u32 parameter;
     const char* systemDefault;
-    int step; // by which a refused size is lowered
+    int step; // a refused size is lowered by this
     const char *direction, *owner, *kind, *variable;
 };
 constexpr Buffer buffers[] = {
@@ -55,7 +55,7 @@ int getSocketBufferSize(const Buffer& buffer)
         return usualBufferSize;
     }
     char text[16];
-    if (aaReadProcFile(buffer.systemDefault, text) < 0 && errno != ENOENT) // not every network has the file
+    if (aaReadProcFile(buffer.systemDefault, text) < 0 && errno != ENOENT) // some networks lack this file
         print.wrn("%s(): fscanf for %s failed %d (%s)", __func__, buffer.variable, errno, strerror(errno));
     return std::max(std::atoi(text), usualBufferSize);
 }
@@ -118,7 +118,7 @@ void CNMapGwUDPCommunication::registerBroadcastListener()
         print.wrn("%s(): Failed to register callback for %s configuration tag!", __func__, broadcastTag);
 }
 
-// Reading also takes a pending error from the socket, which then goes on.
+// Reading also clears a pending error, after which the socket works again.
 void UdpControl::handleSocketEvent(u32, const std::shared_ptr<LocalSocket>& socket)
 {
     const auto datagrams = reader_.read(socket->sd);
@@ -172,7 +172,7 @@ int CNMapGwUDPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHe
     return connectionId = socket->sd;
 }
 
-// Never a failure: asked a second time, the number might be another route's.
+// Never fails, because a second call might close the socket of another route with the same number.
 EAaSysComGwStatus CNMapGwUDPCommunication::removeConnection(int connectionId)
 {
     if (const auto removed = sockets_.extract(connectionId);
@@ -189,12 +189,12 @@ EAaSysComGwStatus CNMapGwUDPCommunication::removeAllConnections()
     return EAaSysComGwStatus_Ok;
 }
 
-// A socket is full for a moment in a burst, and for seconds when its peer is switched off. While we wait all
-// other routes wait too and our queue fills the pool, so we do it briefly, and not again soon after in vain.
+// A socket is full for a moment during a burst, and for seconds if its peer is switched off. While this EU
+// waits, its queue fills the pool. So it only waits briefly, and after a failure not again for a while.
 ssize_t CNMapGwUDPCommunication::sendDatagram(const CAaSysComGwRouteEntry& route, std::span<const u8> data)
 {
     constexpr u64 longestWait = 100 * aaMillisecond, pause = aaSecond;
-    constexpr int stepMs = 1; // poll tells of room only when half of the buffer is free
+    constexpr int stepMs = 1; // poll() reports room only when half of the buffer is free
     for (u64 deadline = 0;;) {
         const ssize_t sent = sendto(route.socket, data.data(), data.size(), MSG_DONTWAIT,
                                     asSockaddr(route.remoteIp), lengthOf(route.remoteIp));
@@ -218,7 +218,7 @@ EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry&
                                                     std::span<const u8> data)
 {
     const ssize_t sent = sendDatagram(route, data);
-    if (sent < 0) [[unlikely]] { // a datagram goes whole or not at all
+    if (sent < 0) [[unlikely]] { // a datagram is sent completely or not at all
         const int error = errno;
         const EndpointText target(route.remoteIp);
         if (aaSysComShouldLogLoss(message.get()))

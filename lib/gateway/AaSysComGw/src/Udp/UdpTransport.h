@@ -1,4 +1,4 @@
-// One datagram for one message, and nothing added. The gateway EU sends; UdpControl receives.
+// Each message is one datagram, without any additional data. The gateway EU sends, and UdpControl receives.
 #pragma once
 #include "Common/EventThread.h"
 #include "Datagrams.h"
@@ -22,7 +22,7 @@ private:
 class CNMapGwUDPCommunication : public CNMapGwAbstractTransport {
 public:
     static constexpr const char* broadcastTag = "qox.service.aasyscom.gw.allow.udp.broadcast";
-    static void setBroadcast(u32 allowed); // for the sockets to come
+    static void setBroadcast(u32 allowed); // for new sockets
     static void registerBroadcastListener();
 
     explicit CNMapGwUDPCommunication(Receiver& receiver) : receiver_(receiver) {}
@@ -44,7 +44,7 @@ private:
     Receiver& receiver_;
     std::unique_ptr<UdpControl> control_;
     std::map<int, std::shared_ptr<Common::LocalSocket>> sockets_;
-    u64 waitsAgainAt_ = 0; // for room in a socket
+    u64 waitsAgainAt_ = 0; // when it may wait for room in a socket again
 };
 
 } // namespace AaSysComGw

@@ -1,4 +1,4 @@
-// Who uses a listening socket, and what it gives to be sent.
+// The user of a listening socket, and its requests to send.
 #pragma once
 #include "AaGuards.h"
 #include "AaSysCom.h"
@@ -20,9 +20,9 @@ class Client {
 public:
     virtual ~Client() = default;
 
-    // In the socket's receive EU. False: there was no buffer, and the message is not acknowledged.
+    // Called by the socket's receive EU. False: there was no buffer, and the message is not acknowledged.
     virtual bool deliver(const Letter& letter) = 0;
-    // In the task.
+    // Called by the task.
     virtual void reportUndelivered(const Letter& letter) = 0;
 
     const TAaProEuId euId = AaProEuCurrent();
@@ -39,7 +39,7 @@ struct FreeBuffer {
 using Buffer = std::unique_ptr<void, FreeBuffer>; // of the pool, with any content
 
 struct Request : Letter {
-    Buffer buffer; // in which the data lie
+    Buffer buffer; // contains the data
 };
 
 } // namespace AaSysComGw::Udpcp

@@ -1,4 +1,4 @@
-// The exported functions for instances and messages: a client that is served through its EU's queue.
+// The exported functions for instances and messages: they serve a client through the queue of its EU.
 #include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "Task.h"
@@ -11,7 +11,7 @@ namespace {
 constexpr TAaProEuId noTask = TAaProEuId(-1);
 constexpr i32 zeroed = 1; // a mode of IPC_msgBufAlloc
 
-// A task that is found under the lock has not been told to terminate, and will see what is posted.
+// A task in this map has no order to terminate yet, so it handles orders posted with the lock held.
 std::mutex tasksMutex;
 auto& tasks = *new std::map<TAaProEuId, std::shared_ptr<Task>>;
 
@@ -31,7 +31,7 @@ void* dataOf(const UDPCP_Message& message)
                                                               : IPC_getMsgEeAddress(message.dataOffset);
 }
 
-// Nothing: the buffer does not hold that much.
+// The data of the message. Returns nothing if the buffer is too short for it.
 std::optional<std::span<const u8>> bytesOf(const UDPCP_Message& message)
 {
     const auto* buffer = static_cast<const u8*>(dataOf(message));
@@ -42,7 +42,7 @@ std::optional<std::span<const u8>> bytesOf(const UDPCP_Message& message)
     return std::nullopt;
 }
 
-// The peers of applications need not be nodes, so the address chooses the account.
+// An application's peer may not be a node, so the account is chosen by the peer's address.
 TAaSysComNid accountNumber(const Common::Endpoint& peer)
 {
     static_assert(std::has_unique_object_representations_v<Common::Endpoint>);
@@ -167,7 +167,7 @@ u32 UDPCP_addListeningSocketWithRetain(TAaProEuId id, int socket, u16 family, u1
 
 u32 UDPCP_removeListeningSocket(TAaProEuId id, int socket)
 {
-    std::shared_ptr<Task> held; // the wait is not under the lock
+    std::shared_ptr<Task> held; // so that the lock is not held while waiting
     return socket >= 0 && withTask(id, [&](const auto& task) { held = task; }) && held->removeSocket(socket);
 }
 
@@ -192,7 +192,7 @@ u32 UDPCP_sendMessage(TAaProEuId id, UDPCP_Message* message, u32 transferMode)
                const u16 flags =
                    Flag::data | (transferMode == UDPCP_TransferMode_Unacknowledged ? Flag::noAck : 0);
                Request request{{message->socket, peer, flags, *bytes}, Buffer(data)};
-               // The caller may end before the task runs, and what it owns would end with it.
+               // If the caller ends before the task runs, its buffers must not end with it.
                aaStoreBig<u32>(message->idWord, UDPCP_MSG);
                void* carrier = record.release();
                IPC_sendAndGrant(&carrier, &data, id);

@@ -81,7 +81,7 @@ void LinkSubscribers::notify(int socket, const sockaddr_storage& peer, EAaSysCom
     if (concerned.empty())
         return;
     const EndpointText text(peer);
-    const AaSysComOwnAddress own; // only for now: the task reads no SysCom messages
+    const AaSysComOwnAddress own; // only for this call, because the task reads no SysCom messages
     if (!own)
         return print.err("%s(): Failed to register CPID, ip=<QOXMCU_65>%s</QOXMCU_65>:%d!", function,
                          text.host, text.port);

@@ -1,4 +1,4 @@
-// Who wants to hear whether a peer answers. For the task.
+// The subscribers for link changes: whether a peer answers. Only the task uses this.
 #pragma once
 #include "Common/LinkNotification.h"
 

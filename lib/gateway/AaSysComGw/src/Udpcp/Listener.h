@@ -1,5 +1,5 @@
-// A listening socket and its receive EU "udpcp_RX_<port>". The task makes and ends it. The socket is the
-// client's, and is not closed here.
+// A listening socket and its receive EU "udpcp_RX_<port>". The task creates and ends it. The socket belongs
+// to the client and is not closed here.
 #pragma once
 #include "Common/Mailbox.h"
 #include "Reassembly.h"
@@ -10,7 +10,7 @@ namespace AaSysComGw::Udpcp {
 
 class Task;
 
-// Until a descriptor is readable or the moment has come. False: errno tells why not.
+// Waits until a descriptor is readable or the time has come. False: see errno.
 bool awaitInput(std::span<pollfd> descriptors, std::optional<u64> until);
 
 class Listener {
@@ -18,7 +18,7 @@ public:
     Listener(Task& task, int socket, int family, std::shared_ptr<Client> client, u32 discardTimeoutMs);
 
     bool start(u32 policy, u32 priority);
-    void stop(); // on return the EU has ended
+    void stop(); // returns when the EU has ended
 
     TAaProEuId euId() const { return euId_; }
     int family() const { return family_; }
@@ -26,7 +26,7 @@ public:
 
 private:
     static u32 udpcp_rcv_process(void* self);
-    int serve(); // 0 when told to stop, else the socket's errno
+    int serve(); // returns 0 after stop(), or the socket's errno
     void handlePacket(const sockaddr_storage& sender, std::span<u8> packet, u64 now);
 
     Task& task_;

@@ -10,7 +10,7 @@ namespace AaSysComGw::Udpcp {
 
 namespace {
 
-// To the wire and back.
+// Converts between host order and the order in datagrams.
 Header swapped(const Header& h)
 {
     return {aaBig(h.checksum), aaBig(h.flags),     h.fragmentAmount,
@@ -69,7 +69,7 @@ bool isValidSync(const Header& h)
     return false;
 }
 
-// Fragments that pass this and agree on their size leave no gap in their message.
+// A message has no gaps if all its fragments pass this check and have the same size.
 bool fillsItsPlace(const Header& h, u32 size, const sockaddr_storage& sender)
 {
     const u32 amount = std::max<u32>(h.fragmentAmount, 1), usual = fragmentSizeOf(h, size);
@@ -85,8 +85,8 @@ bool fillsItsPlace(const Header& h, u32 size, const sockaddr_storage& sender)
     return false;
 }
 
-// What waits for a neighbour that is switched off counts against the socket, for seconds. A few such peers
-// fill its usual buffer, and nothing would go to the others. False: it is as wide as it gets.
+// Enlarges a full send buffer. Packets for a neighbour that is switched off stay in it for seconds, so a few
+// such peers fill the default buffer and block all others. False: the buffer cannot get larger.
 bool widenSendBuffer(int socket)
 {
     constexpr int widest = 2 << 20; // fewer full packets than a device's queue holds
@@ -99,7 +99,7 @@ bool widenSendBuffer(int socket)
     const int before = size(); // the kernel doubles what it is given
     if (before > widest / 2)
         return false;
-    // Without the right to force it, the system's limit holds.
+    // Without the privilege to force it, the system's limit applies.
     if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &before, sizeof before) != 0)
         setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &before, sizeof before);
     const int now = size();
@@ -213,9 +213,9 @@ void sendPacket(int socket, const sockaddr_storage& peer, Header header, std::sp
     packet.msg_namelen = Common::lengthOf(peer);
     packet.msg_iov = pieces;
     packet.msg_iovlen = std::size(pieces);
-    const bool mayWait = header.type() != PacketType::Ack; // the reader must go on reading
+    const bool mayWait = header.type() != PacketType::Ack; // the receive EU must continue to read
     const u64 began = txPrint.isOn() ? aaNow() : 0;
-    static constinit AaRarely failures; // every packet, while there is no way to the peer
+    static constinit AaRarely failures; // without a route to the peer, every packet fails
     if (const ssize_t sent = transmit(socket, packet, mayWait); sent < 0 && failures.count())
         txPrint.wrn("UDPCP_TX: Could not send all data at the time sentData=%d, dataToSend=%u, errno=%d",
                     int(sent), u32(sizeof wire + data.size()), errno);

@@ -1,5 +1,5 @@
-// One datagram: a header of 12 big-endian bytes and at most one fragment. All fragments of a message but the
-// last have one size. A sender begins with a sync (id 0, no data) and counts its messages from 1.
+// One datagram: a header of 12 big-endian bytes and at most one fragment. All fragments of a message have the
+// same size, except the last one. A sender begins with a sync (id 0, no data) and counts its messages from 1.
 #pragma once
 #include "UDPCP.h"
 #include <span>
@@ -19,7 +19,7 @@ constexpr u16 data = u16(PacketType::Data) << typeShift | protocolVersion << ver
 constexpr u16 ack = u16(PacketType::Ack) << typeShift | noAck | singleAck;
 } // namespace Flag
 
-// In host order, but for load and sendPacket.
+// In host order, except in load and sendPacket.
 struct UDPCP_PacketHeader {
     u32 checksum = 0;
     u16 flags = Flag::data;
@@ -43,7 +43,7 @@ struct UDPCP_PacketHeader {
 using Header = UDPCP_PacketHeader;
 static_assert(sizeof(Header) == 12);
 
-// What the headers of IP, UDP and UDPCP take of the MTU.
+// The part of the MTU for the headers of IP, UDP and UDPCP.
 constexpr u32 overheadOf(int family)
 {
     return (family == AF_INET ? 20 : 40) + 8 + sizeof(Header);
@@ -51,17 +51,17 @@ constexpr u32 overheadOf(int family)
 constexpr u32 leastMtu = (UDPCP_MAX_DATA_LENGTH + mostFragments - 1) / mostFragments + overheadOf(AF_INET6);
 constexpr u32 largestMtu = 16384; // no peer needs to take more
 
-// These print and count what they refuse. A packet is intact before it is looked at in any other way.
+// These print and count refused packets. Call isIntact first.
 bool isIntact(std::span<const u8> packet);
 bool isValidAck(const Header& header, size_t packetSize);
 bool isValidData(const Header& header, u32 size, const sockaddr_storage& sender); // size: of the fragment
 
-// The size of the message's other fragments, as this valid one tells it.
+// The size of the message's other fragments, derived from a valid fragment.
 u32 fragmentSizeOf(const Header& header, u32 size);
 // For a print: "fragment (ID=1 ...), sender ...".
 std::string describeFragment(const Header& header, const sockaddr_storage& sender);
 
-// A failure is only printed: to the protocol it is one more lost packet.
+// A failure is only printed, because the protocol handles it like a lost packet.
 void sendPacket(int socket, const sockaddr_storage& peer, Header header, std::span<const u8> data = {});
 
 } // namespace AaSysComGw::Udpcp

@@ -73,13 +73,13 @@ void Reassembly::handleSync(Sender& sender, const sockaddr_storage& from)
     rxPrint.dbg("Received SYNC message from IP <QOXMCU_65>%s</QOXMCU_65> port %d", EndpointText(from).host,
                 sender.endpoint.port);
     sender.delivered = {};
-    while (!sender.unfinished.empty()) // their ids will be those of other messages
+    while (!sender.unfinished.empty()) // other messages will have the same ids
         abandon(sender.unfinished.front());
 }
 
 bool Reassembly::isAlreadyReceived(Sender& sender, u16 id, u64 now) const
 {
-    if (now - sender.deliveredAt > discardTimeout_) // a tool may begin again without a sync
+    if (now - sender.deliveredAt > discardTimeout_) // a tool may start again without a sync
         sender.delivered.forgetAllButLatest();
     return sender.delivered.contains(id);
 }
@@ -105,12 +105,12 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
     }
     if (item->stored.count() < header.fragmentAmount) {
         rxPrint.dbg("messageID[%d] is still incomplete", header.messageId);
-        // The sender does not repeat what an abandoned attempt has acknowledged. It must not get all its
-        // acknowledgements then, or it would never learn of the loss.
+        // The sender does not repeat fragments that an abandoned attempt has acknowledged. So don't
+        // acknowledge the last missing one, or the sender would not notice the loss.
         return !header.has(Flag::singleAck) && item->promised.count() < header.fragmentAmount;
     }
     if (!deliver(sender, item->first, from, {item->data.get(), header.dataLength}, now)) {
-        item->stored.reset(number); // its resend tries again
+        item->stored.reset(number); // tried again when it is sent again
         item->promised.reset(number);
         return false;
     }
@@ -155,7 +155,7 @@ bool Reassembly::belongsTo(const Unfinished& item, const Header& header, u32 fra
     if (item.first.dataLength != header.dataLength)
         rxPrint(refusal(Err), "DROPPED: packet data length's changed, %s - was %u, is %u",
                 describeFragment(header, from).c_str(), item.first.dataLength, header.dataLength);
-    else if (item.fragmentSize != fragmentSize) // length and size decide the amount
+    else if (item.fragmentSize != fragmentSize) // length and size determine the amount
         rxPrint(refusal(Err),
                 "fragment size missmatch between msg [id=0x%x] fragments (first one %d this %d)",
                 header.messageId, item.fragmentSize, fragmentSize);

@@ -1,8 +1,8 @@
-// The receiving half, for one socket: it puts messages together, delivers each once and acknowledges.
+// The receiving part, for one socket. It combines fragments, delivers each message once and acknowledges.
 //
-// An acknowledgement is a promise, so a fragment is stored first, and the last one is acknowledged only when
-// the client has the message. Anybody can send here: unfinished messages lie on the heap, not in the pool,
-// and they and the senders are limited in number; what was not heard of for longest goes first.
+// A fragment is stored before it is acknowledged, and the last one is acknowledged only when the client has
+// the message. Any host can send data here. So incomplete messages are on the heap, not in the pool, and
+// their number and that of senders is limited; the one that is idle for longest is removed first.
 #pragma once
 #include "AaSysComGwUtils.h"
 #include "Client.h"
@@ -13,8 +13,8 @@
 
 namespace AaSysComGw::Udpcp {
 
-// The ids that a sender has had delivered since its sync. The latest may be repeated at any time, as its
-// acknowledgement may have been lost; those before it come again only when the network doubles or delays.
+// The ids of a sender's messages that were delivered since its sync. The latest may be repeated at any time,
+// because its acknowledgement may be lost; earlier ones only if the network duplicates or delays packets.
 class DeliveredIds {
 public:
     bool contains(u16 id) const { return id == latest_ || (distance(id) < window && behind_[distance(id)]); }
@@ -24,7 +24,7 @@ public:
 private:
     static constexpr u32 window = 1024;
 
-    u16 distance(u16 id) const { return u16(highest_ - id); } // ids wrap around
+    u16 distance(u16 id) const { return u16(highest_ - id); } // ids start again after the highest one
 
     u16 latest_ = syncId, highest_ = syncId;
     std::bitset<window> behind_; // by their distance
@@ -35,7 +35,7 @@ public:
     Reassembly(int socket, Client& client, u32 discardTimeoutMs);
 
     void handleDataPacket(const Header& header, const sockaddr_storage& from, std::span<u8> data, u64 now);
-    // The result is when to call it again.
+    // Returns when to call this again.
     std::optional<u64> discardOverdue(u64 now);
 
 private:
@@ -45,11 +45,11 @@ private:
     struct Sender;
     struct Unfinished {
         Sender& sender;
-        Header first; // to arrive
+        Header first; // of the first fragment that arrived
         u32 fragmentSize;
         std::unique_ptr<u8[]> data;
         Fragments stored;
-        Fragments promised; // stored, now or in an attempt that was given up
+        Fragments promised; // acknowledged, now or in an abandoned attempt
         u64 deadline = 0;
     };
     using Item = std::list<Unfinished>::iterator;
@@ -68,7 +68,7 @@ private:
     Sender& findOrAddSender(const Common::Endpoint& endpoint);
     void handleSync(Sender& sender, const sockaddr_storage& from);
     bool isAlreadyReceived(Sender& sender, u16 id, u64 now) const;
-    // True: the fragment is to be acknowledged.
+    // True: acknowledge the fragment.
     bool store(Sender& sender, const Header& header, const sockaddr_storage& from, std::span<u8> data,
                u64 now);
     Item findOrAddItem(Sender& sender, const Header& header, u32 fragmentSize);
@@ -83,7 +83,7 @@ private:
     const int socket_;
     Client& client_;
     const u64 discardTimeout_;
-    std::list<Sender> senders_; // the one heard last at the back
+    std::list<Sender> senders_; // the latest active one is last
     std::map<Common::Endpoint, std::list<Sender>::iterator> byEndpoint_;
     std::list<Unfinished> unfinished_; // by deadline
 };

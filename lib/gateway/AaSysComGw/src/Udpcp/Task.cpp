@@ -6,7 +6,7 @@ namespace AaSysComGw::Udpcp {
 
 namespace {
 
-std::atomic<u32> schedulingPolicy{EAaProEuSchedulingPolicy_RealTime}; // of the latest parameters
+std::atomic<u32> schedulingPolicy{EAaProEuSchedulingPolicy_RealTime}; // from the latest parameters
 
 UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
 {
@@ -22,7 +22,7 @@ UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
     return parameters;
 }
 
-// Nothing in the EU's queue is an order: it is what carried a granted buffer here, or a stranger's.
+// The EU's queue contains no orders, only messages that granted buffers, and those of other processes.
 void emptyQueue()
 {
     u32 size;
@@ -80,7 +80,7 @@ std::future<void> Task::terminate()
 
 bool Task::passAck(const Ack& ack)
 {
-    constexpr u32 mostWaiting = 16384; // anybody can send them, also while the task waits in a send
+    constexpr u32 mostWaiting = 16384; // any host can send them, also while the task waits in a send
     if (waitingAcks_ >= mostWaiting)
         return false;
     ++waitingAcks_;
@@ -88,7 +88,7 @@ bool Task::passAck(const Ack& ack)
     return true;
 }
 
-// An EU that is ended from outside keeps its hold, since the listeners may still run.
+// If the EU is cancelled, the holder is not deleted, because the listeners may still run.
 u32 Task::udpcp(void* argument)
 {
     auto* holder = static_cast<std::shared_ptr<Task>*>(argument);
@@ -105,7 +105,7 @@ void Task::run()
         awaitInput({&bell, 1}, transmitter_.nextDeadline());
         for (Order& order : orders_.takeAll())
             std::visit([this](auto& each) { obey(each); }, order);
-        transmitter_.resendOverdue(); // after the acknowledgements, however late this thread is
+        transmitter_.resendOverdue(); // last, so that a late thread has seen the acknowledgements
         emptyQueue();
     }
 }

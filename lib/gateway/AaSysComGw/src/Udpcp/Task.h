@@ -1,5 +1,5 @@
-// An instance of UDPCP: the EU "udpcp", which sends (Transmitter) and owns a Listener for each socket, which
-// receives. Its public functions are for any thread: they post an order, and the EU alone touches the rest.
+// An instance of UDPCP: the EU "udpcp". It sends (Transmitter), and has a Listener for each socket, which
+// receives. Any thread may call its public functions, which post an order. Only the EU uses the rest.
 #pragma once
 #include "Listener.h"
 #include "Transmitter.h"
@@ -16,29 +16,29 @@ constexpr UDPCP_StartParameters defaultParameters{.resendTimeout = 100,
                                                   .burstSize = 15,
                                                   .packetsPriority = -1};
 
-// For the sockets that the process makes from now on.
+// For new sockets of the process.
 void setPacketsPriority(i32 priority);
-// Reads no more than its family has; zeros for NULL.
+// Reads only as many bytes as the address family has. Returns zeros for NULL.
 sockaddr_storage toStorage(const sockaddr* address);
 
 class Task {
 public:
-    // NULL: no EU was to be had. The EU holds the task too, until it is terminated.
+    // Returns NULL if the EU could not be created. The task exists at least until it is terminated.
     static std::shared_ptr<Task> create(u32 priority, u32 rxPriority,
                                         const UDPCP_StartParameters* parameters);
     TAaProEuId euId() const { return euId_; }
 
-    // An order is carried out also when nobody waits for that.
+    // The order is executed even if the caller does not wait for the result.
     std::future<bool> addSocket(int socket, int family, std::shared_ptr<Client> client);
-    // True: the socket is not in use, or never was. To leave the closing to the task, hand it over.
+    // True: the socket is no longer in use. The task closes it if it is passed as handedOver.
     bool removeSocket(int socket, AaDescriptor handedOver = {});
-    // The buffer must stay until the task has taken it over: its owner does not end, or has granted it.
+    // The buffer must exist until the task has it: its owner doesn't end, or has granted it to the task.
     void send(Request request) { orders_.post(std::move(request)); }
     void changeSubscribers(const LinkRequest& request) { orders_.post(request); }
-    // The last order. When the future is ready, no buffer is held and no client is called any more.
+    // The last order. When the future is ready, the task has no more buffers and calls no more clients.
     std::future<void> terminate();
 
-    // For the listeners. False: too many wait.
+    // For the listeners. passAck returns false if too many acknowledgements wait.
     bool passAck(const Ack& ack);
     void reportFailedSocket(int socket) { orders_.post(SocketFailed{socket, AaProEuCurrent()}); }
 

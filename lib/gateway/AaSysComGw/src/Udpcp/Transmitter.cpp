@@ -87,7 +87,7 @@ void Transmitter::sendNext(Queue& queue)
     }
 }
 
-// Those that are not acknowledged.
+// Sends the fragments that are not acknowledged.
 void Transmitter::sendFragments(const Queue& queue) const
 {
     std::span<const u8> rest = queue.waiting.front().data.first(queue.flight.dataLength);
@@ -137,7 +137,7 @@ void Transmitter::handleAck(const Ack& ack)
             ack.messageId, flight.messageId);
         return;
     }
-    // Only news gain time, or a peer could hold the queue for ever.
+    // Only a new acknowledgement extends the time. Otherwise, a peer could block the queue forever.
     if (ack.fragmentNumber >= flight.fragmentAmount || queue.acknowledged[ack.fragmentNumber])
         return;
     queue.acknowledged.set(ack.fragmentNumber);

@@ -1,6 +1,6 @@
-// The sending half, in the task: a queue for each socket and peer, because that is the pair by which a peer
-// tells its senders apart. A queue begins with a sync and has one message in flight; what is not acknowledged
-// in time is sent again, and after the last resend the whole queue is given up.
+// The sending part, in the task. There is a queue for each pair of socket and peer, because a peer
+// distinguishes its senders by their socket. A queue begins with a sync and has one message in flight.
+// Fragments without acknowledgement are sent again; after the last resend, the queue is dropped.
 #pragma once
 #include "Client.h"
 #include "LinkSubscribers.h"
@@ -17,7 +17,7 @@ struct Ack {
     u8 fragmentNumber;
 };
 
-// Frees it, with a drop record.
+// Frees the request, with a drop record.
 void discard(Request request);
 
 class Transmitter {
@@ -32,7 +32,7 @@ public:
     void handleAck(const Ack& ack);
     void resendOverdue();
     std::optional<u64> nextDeadline() const;
-    // What waits for it is undelivered.
+    // Reports all messages that wait for this socket as undelivered.
     void forgetSocket(int socket);
 
 private:
@@ -40,8 +40,8 @@ private:
         int socket;
         sockaddr_storage peer;
         Client& client;
-        std::deque<Request> waiting; // the first is in flight, unless the sync is
-        Header flight;               // of what is in flight, or else the next id; syncId: not synchronized
+        std::deque<Request> waiting; // the first one is in flight, unless the sync is
+        Header flight;               // of the message in flight, or the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
         u64 deadline = 0; // 0: nothing is in flight

@@ -17,7 +17,7 @@ constexpr AaLightPrint print{aaRadKey("AaUdpcpGen")};
 constexpr AaLightPrint txPrint{aaRadKey("AaUdpcpTx")};
 constexpr AaLightPrint rxPrint{aaRadKey("AaUdpcpRx")};
 
-// Of lines about packets that are refused: a stranger can send any amount.
+// The severity of a line about a refused packet: low if repeated, because any host can cause any number.
 inline EAaSysLogSeverityLevel refusal(EAaSysLogSeverityLevel severity,
                                       std::source_location line = std::source_location::current())
 {

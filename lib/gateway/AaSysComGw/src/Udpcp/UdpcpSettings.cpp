@@ -1,4 +1,4 @@
-// From tags and R&D parameters to the start parameters of the gateway's instance.
+// Converts tags and R&D parameters into the start parameters of the gateway's instance.
 #include "AaConfigRad.h"
 #include "Print.h"
 #include "UdpcpTransport.h"
@@ -53,7 +53,7 @@ void setSchedulerType(u32 policy)
     print.in(__func__).dbg("UDPCP task scheduler was set to %u", policy);
 }
 
-// off is the value that means off, and the next one means on.
+// off: the value for "off"; the next higher one means "on".
 bool isOn(i32 value, i32 off, const char* name)
 {
     if (value != off && value != off + 1)

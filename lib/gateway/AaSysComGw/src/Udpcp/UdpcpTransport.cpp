@@ -14,7 +14,7 @@ class GatewayClient : public Udpcp::Client {
 public:
     explicit GatewayClient(Receiver& receiver) : receiver_(receiver) {}
 
-    // What the gateway refuses has arrived all the same, and would be refused again.
+    // Always acknowledges, because a message that the gateway refuses would be refused again.
     bool deliver(const Udpcp::Letter& letter) override
     {
         receiver_.routeIncomingMsg(indicationOf(letter));
@@ -63,7 +63,7 @@ void CNMapGwUDPCPCommunication::terminate()
 
 int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
 {
-    constexpr std::chrono::seconds patience{2}; // more than a thread that cannot start takes to fail
+    constexpr std::chrono::seconds patience{2}; // longer than a failing thread start takes
     connectionId = Utils::INVALID_FD;
     sockaddr_storage bound = local;
     AaDescriptor socket(UDPCP_createAndBindSocket(asSockaddr(bound)));
@@ -95,7 +95,7 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
     return EAaSysComGwStatus_Ok;
 }
 
-// Nobody will ask a second time, so the task closes the sockets, however late.
+// This is not repeated after a failure, so the task itself closes the sockets, even if this takes long.
 EAaSysComGwStatus CNMapGwUDPCPCommunication::removeAllConnections()
 {
     task_->changeSubscribers({UDPCP_LinkEvents_UnsubscribeAll});

@@ -11,7 +11,7 @@ public:
         const char* tag;
         void (*set)(u32);
     };
-    // They count when the first route starts the task; an R&D parameter goes before its tag.
+    // The settings are used when the first route starts the task. An R&D parameter has priority over its tag.
     static std::span<const Setting> settings();
     static UDPCP_StartParameters getUdpcpConfiguration();
 
