@@ -8,8 +8,8 @@ namespace AaSysComKernelGw {
 
 constexpr AaLightPrint print{aaRadKey("AaSysComKernelGw")};
 
-// For what is tried eight times a second: a peer may be away for months, and only the first of equal failures
-// is worth a warning.
+// For connection attempts, which are made eight times a second. A peer may be away for months, so only the
+// first of several equal failures is logged as a warning.
 constexpr EAaSysLogSeverityLevel severityOfFailure(bool isRepeated)
 {
     return isRepeated ? Dbg : Wrn;

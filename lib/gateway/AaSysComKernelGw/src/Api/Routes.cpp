@@ -7,7 +7,7 @@ using namespace AaSysComKernelGw;
 
 namespace {
 
-// Sends size bytes of payload, those behind the given ones zero.
+// Sends a payload of size bytes: the given bytes, followed by zeros.
 template <class Reply>
 std::optional<Reply> ask(const char* function, const char* step, const char* verb, TAaSysComMsgId id,
                          std::span<const std::byte> bytes, u32 size)

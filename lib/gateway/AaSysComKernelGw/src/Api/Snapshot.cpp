@@ -33,7 +33,7 @@ bool writeKernelRouteInfoFile(const char* fileName)
         print.in(__func__).err("Could not open the file %s!", fileName);
         return false;
     }
-    AaFileXzWrite(text.data(), u32(text.size()), file); // the close tells of its failure
+    AaFileXzWrite(text.data(), u32(text.size()), file); // closing reports its failure
     if (AaFileXzClose(file) == 0)
         return true;
     print.in(__func__).err("Closing the file failed!");

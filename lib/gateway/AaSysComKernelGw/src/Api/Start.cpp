@@ -8,7 +8,7 @@
 
 using namespace AaSysComKernelGw;
 
-// Runs under the tag lock, so it does not wait for the thread that it creates.
+// Runs with the tag lock held, so it does not wait for the thread that it creates.
 static void listenerConfigTag(const char* name, const void* value, u32 length)
 {
     static std::atomic<bool> isInitialized{false};
@@ -20,7 +20,7 @@ static void listenerConfigTag(const char* name, const void* value, u32 length)
                   length);
     } else if (length != sizeof(TAaSysComNid)) {
         print.wrn("%s(): Invalid size, length=%u, expected=%u.", __func__, length, u32(sizeof(TAaSysComNid)));
-    } else if (aaLoad<TAaSysComNid>(value) && !isInitialized.exchange(true)) { // 0 is no id yet
+    } else if (aaLoad<TAaSysComNid>(value) && !isInitialized.exchange(true)) { // 0: not known yet
         AaSysComKernelGwCreate();
         AaSysComKernelGwRegisterRouteInfoFile();
     }

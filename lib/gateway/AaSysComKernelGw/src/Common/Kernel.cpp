@@ -96,7 +96,7 @@ bool reAddKernelRoute(const RouteEntry& entry, const std::string& childGwName)
     const char* name = childGwName.c_str();
     const u16 nid = entry.remoteNid(), kernelNid = entry.kernelNid();
     const u8 bits = entry.remoteNidValidBits();
-    if (!setHeader(childGwName, entry)) // the parent's is that of its first route
+    if (!setHeader(childGwName, entry)) // the parent has the header of its first route
         return false;
     if (const EAaPEXORet result = AaPEXO_syscom_route_del_with_mask(kernelNid, bits); !result) {
         print.in(__func__).inf("Route removed, name=%s rnid=%#x/%u/%#x.", name, nid, bits, kernelNid);

@@ -1,4 +1,4 @@
-// The steps with the kernel that both threads take, under the storage's lock. Each warns when it fails.
+// Kernel operations that both threads use, with the storage's lock held. Each logs a warning if it fails.
 #pragma once
 #include "AaPEXO.h"
 #include "Storage.h"
@@ -7,28 +7,28 @@ namespace AaSysComKernelGw {
 
 constexpr u32 reconnectLatencyUs = 125'000;
 
-// To delete what is not there is no failure.
+// True if deleting has succeeded, or if there was nothing to delete.
 constexpr bool isGone(EAaPEXORet result)
 {
     return result == EAaPEXORet_Ok || result == EAaPEXORet_NotFound;
 }
 
-int socketTypeOf(EAaSysComGwProtocol protocol); // -1 for one that the kernel does not carry
+int socketTypeOf(EAaSysComGwProtocol protocol); // -1 for a protocol that the kernel does not support
 int socketProtocolOf(EAaSysComGwProtocol protocol);
 
-// These two leave the warning to their caller.
+// These two log no warning; the caller does.
 EAaPEXORet addParent(const Gateway& gateway);
 EAaPEXORet deleteParent(const Gateway& gateway); // with its children
-void rejectChild(const std::string& name);       // its removal comes as an event
+void rejectChild(const std::string& name);       // an event reports its removal
 void deleteChildIfUnused(const Storage& storage, const std::string& name);
 
 bool setHeader(const std::string& gatewayName, const RouteEntry& entry);
 bool refreshKernelGw(const RouteEntry& entry); // deletes its parent and adds it again
 bool reAddKernelRoute(const RouteEntry& entry, const std::string& childGwName);
 
-// The control thread gets AASYSCOM_KERNELGW_RECONNECT_MSG after the latency.
+// Sends AASYSCOM_KERNELGW_RECONNECT_MSG to the control thread after the latency.
 bool createReconnectTimer(RouteEntry& entry);
-// The same, unless the entry has no need of it or one of those that share its connection sees to it.
+// The same, unless the entry does not need it, or another one on its connection already has a timer.
 bool ensureReconnect(const Storage& storage, RouteEntry& entry);
 
 } // namespace AaSysComKernelGw

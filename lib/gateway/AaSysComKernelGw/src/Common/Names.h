@@ -14,7 +14,7 @@ std::string generateParent(EAaSysComGwProtocol protocol, TAaSysComNid ownNid, u1
 std::string generateChild(const std::string& parentName, bool outgoing, TAaSysComNid remoteNid, u16 count);
 } // namespace GatewayNameGenerator
 
-TAaSysComNid getNid(const std::string& name); // of the node that made it; 0: it tells none
+TAaSysComNid getNid(const std::string& name); // of the node that created it; 0: it contains none
 
 inline bool isParentGw(const std::string& name)
 {

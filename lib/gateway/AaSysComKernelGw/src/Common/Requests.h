@@ -1,5 +1,5 @@
-// The checks of requests, which callers make before they ask and the control thread again. They warn of what
-// they refuse.
+// Checks requests, both in the caller and in the control thread. If a request is invalid, the reason is
+// logged as a warning.
 #pragma once
 #include "AaSysComGwUtils.h"
 #include "AaSysComKernelGw.h"

@@ -1,8 +1,8 @@
-// What the control thread and the event thread know of routes and gateways. Each holds the lock for a whole
-// request or event; nobody else takes it.
+// The data about routes and gateways that the control thread and the event thread share. Each holds the lock
+// for a whole request or event. No other thread takes it.
 //
-// The validator allows one entry for each prefix of node ids, so an entry also stands for its kernel route:
-// that is installed exactly while the entry has a childGwName.
+// The validator allows one entry for each prefix of node ids, so each entry has its own kernel route. This
+// route is installed exactly while the entry has a childGwName.
 #pragma once
 #include "AaPEXO.h"
 #include "AaSysComGwValidator.h"
@@ -24,7 +24,7 @@ struct Gateway {
     std::set<u32> routeIds; // that use it
     u16 outgoingConnectCount = 0, incomingConnectCount = 0;
     bool isListening = false;
-    bool isMissing = false; // in the kernel, after a refresh that failed
+    bool isMissing = false; // not in the kernel, because a refresh has failed
 };
 
 using GatewayKey = std::pair<EAaSysComGwProtocol, Endpoint>;
@@ -41,7 +41,7 @@ struct RouteEntry : AaSysComCommon::RouteFields {
     GatewayKey gatewayKey() const { return {protocol, localIp}; }
     SubscriberKey subscriberKey() const { return {gateway->name, remoteNid(), remoteNidValidBits()}; }
 
-    AaSysComGwRegTcpParameters tcpParameters() const; // zeros for another protocol
+    AaSysComGwRegTcpParameters tcpParameters() const; // zeros for other protocols
     bool noSysComHeader() const { return retainMsgHeader == ERetainMsgHeader_No; }
     bool shallListen() const { return !isTcp() || tcpParameters().routeType == EAaSysComGwTcpType_Server; }
     bool shallConnect() const { return !isTcp() || shallRefreshGateway(); }
@@ -53,8 +53,8 @@ struct RouteEntry : AaSysComCommon::RouteFields {
     u32 id = 0;
     std::shared_ptr<Gateway> gateway;
     RouteStatus status = RouteStatus::Unknown;
-    std::string childGwName;      // that carries it
-    std::string connectingGwName; // whose first event it waits for
+    std::string childGwName;                  // the child that serves it
+    std::string connectingGwName;             // the child whose first event it waits for
     EAaPEXORet connectResult = EAaPEXORet_Ok; // of the last attempt
     bool reconnectInProgress = false;
     u64 reconnectArmedAt = 0;
@@ -66,14 +66,14 @@ using Gateways = std::map<GatewayKey, std::shared_ptr<Gateway>>;
 struct Storage {
     Storage(TAaSysComNid ownNid, TAaSysComSicad notifier) : ownNid(ownNid), subscribers(notifier) {}
 
-    // In the order of their ids.
+    // These return the entries in the order of their ids.
     std::vector<RouteEntry*> entriesOf(const std::string& parentName) const;
     std::vector<RouteEntry*> entriesOf(const Gateway& gateway) const;
-    // The stored entries on its gateway with its remote endpoint. They share one connection.
+    // Returns the stored entries with the same gateway and remote endpoint. They share one connection.
     std::vector<RouteEntry*> sharersWith(const RouteEntry& entry) const;
 
     std::mutex lock;
-    const TAaSysComNid ownNid; // as it stands in the gateways' names
+    const TAaSysComNid ownNid; // as in the gateways' names
     RouteEntries routeEntries;
     Gateways gateways;
     Subscribers subscribers;

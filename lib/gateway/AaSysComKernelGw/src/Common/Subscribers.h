@@ -1,4 +1,4 @@
-// Who is told when a kernel route comes or goes.
+// The subscribers that are notified when a kernel route is added or removed.
 #pragma once
 #include "AaSysComGwMessages.h"
 #include <map>

@@ -20,7 +20,7 @@ constexpr u32 linkId = AASYSCOM_KERNELGW_CPID;
 
 std::atomic<bool> mayExit{false};
 
-// Setting a tag waits for the tag lock, whose holder may be waiting for the control thread.
+// An EU of its own sets the tag: the owner of the tag lock may be waiting for the control thread.
 u32 kernelgw_tag(void*)
 {
     AaConfigTagPublicSetU32("qox.service.aasyscomkernelgw.online", 1);
@@ -50,7 +50,7 @@ bool answer(const AaMessage& request, const Reply& reply)
     return send(request.replyWith(TAaSysComMsgId(request.id() + 1), reply), request);
 }
 
-// A request that is shorter than it must be gets zeros and the status. Never handled.
+// Answers a request that is too short with zeros and the status. Returns false: not handled.
 template <class Reply>
 bool refuse(const AaMessage& request)
 {
@@ -108,7 +108,7 @@ public:
     void cleanup();
 
 private:
-    // Each handler tells whether its message was handled.
+    // A handler returns true if it has handled its message.
     using Handler = bool (ControlThread::*)(const AaMessage&);
 
     bool startEventThread(NotificationSocket socket);
@@ -126,7 +126,7 @@ private:
 
     const ControlThreadInParams parameters_;
     const TAaSysComNid ownNid_ = AaSysComGetOwnNid();
-    // The sender of status indications. A node without dynamic CPIDs has them from the gateway's own.
+    // The sender of status indications. On a node without dynamic CPIDs, it is the gateway's own CPID.
     const TAaSysComCpid notifier_ = AaSysComEuUserRegister(0);
     const std::shared_ptr<Storage> storage_ = std::make_shared<Storage>(
         ownNid_, aaSysComAddress(notifier_ ? notifier_ : AASYSCOM_KERNELGW_CPID, ownNid_));
@@ -170,7 +170,7 @@ bool ControlThread::startEventThread(NotificationSocket socket)
     return true;
 }
 
-// The socket is opened here, so that the event of the first route cannot come before it.
+// Opens the socket before the first route can cause an event.
 void ControlThread::run()
 {
     NotificationSocket socket;
@@ -236,7 +236,7 @@ ControlThread::Handler ControlThread::handlerOf(TAaSysComMsgId id)
 void ControlThread::handleMessage(AaMessage& message)
 {
     print.in(__func__).dbg("Received 0x%x message from 0x%x sender.", message.id(), message.sender());
-    // What a hop brings to this link is meant for another node.
+    // Messages that a hop passes to this link are for another node.
     const Handler handler = handlerOf(message.id());
     if (!handler || !aaSysComIsOwnNode(aaSysComNid(message.receiver())))
         return;

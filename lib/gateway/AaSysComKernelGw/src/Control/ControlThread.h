@@ -12,7 +12,7 @@ struct ControlThreadInParams {
 
 u32 kernel_gw(void* parameters);
 
-// Anybody can send the exit message: it counts only after this call.
+// Any process can send the exit message, so it is ignored before this call.
 void allowExit();
 
 } // namespace AaSysComKernelGw

@@ -66,7 +66,7 @@ EAaSysComGwStatus RouteProgramming::addEntry(const std::shared_ptr<RouteEntry>& 
     entry->id = listens ? routeIds_.reserve() : 0;
     if (!entry->id || !joinOrConnect(*entry)) {
         routeIds_.release(entry->id);
-        if (gateway.routeIds.empty()) // else it is the other routes'
+        if (gateway.routeIds.empty()) // otherwise, other routes use it
             deleteParent(gateway);
         return listens && !entry->id ? EAaSysComGwStatus_NoRouteId : EAaSysComGwStatus_TransportError;
     }
@@ -155,14 +155,14 @@ bool RouteProgramming::joinOrConnect(RouteEntry& entry)
     if (child.empty()) // its event will serve this entry too
         return true;
     if (!reAddKernelRoute(entry, child))
-        // A child that is not found has just been lost, and the route comes up with the next.
+        // A child that is not found has just ended. The next one gets the route.
         return AaPEXOGetLastError() == -ENOENT;
     entry.childGwName = child;
     entry.status = RouteStatus::Connected;
     return true;
 }
 
-// False only when no retry could be armed.
+// Returns false only if the timer for the next attempt could not be created.
 bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
 {
     constexpr int nonBlock = 1, attemptsPerPrint = 100;
@@ -191,8 +191,8 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
         entry.connectingGwName = childName;
         return true;
     case EAaPEXORet_AlreadyConnected:
-        // The peer was first, and its child's event is on the way. Should that child fail, nobody else
-        // retries.
+        // The peer connected first, and the event for its child will follow. If this child fails, only this
+        // timer connects again.
         log.inf("Already connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
                 nonBlock, entry.id);
         createReconnectTimer(entry);
@@ -229,7 +229,7 @@ bool RouteProgramming::reconnect(u32 routeId)
             .wrn("Reconnect requested for invalid route, protocol=%d.", int(entry.protocol));
         return false;
     }
-    if (!entry.reconnectInProgress || aaNow() - entry.reconnectArmedAt < earliest) // not its timer's message
+    if (!entry.reconnectInProgress || aaNow() - entry.reconnectArmedAt < earliest) // not from its timer
         return false;
     entry.reconnectInProgress = false;
     if (!entry.childGwName.empty())
@@ -281,13 +281,13 @@ EAaSysComGwStatus RouteProgramming::removeEntry(u32 routeId)
         return EAaSysComGwStatus_TransportError;
     if (isLast && !deleteKernelGateway(gateway))
         return EAaSysComGwStatus_TransportError;
-    if (!entry->reconnectInProgress) { // else its timer's message releases it
+    if (!entry->reconnectInProgress) { // otherwise, the message of its timer releases it
         print.in(__func__, &entry->localIp)
             .inf("Reconnect is not in progress. Route id will be released, routeId=%#x, name=%s.", routeId,
                  gateway.name.c_str());
         routeIds_.release(routeId);
     }
-    storage_.subscribers.removeAll(entry->subscriberKey()); // they could not unsubscribe any more
+    storage_.subscribers.removeAll(entry->subscriberKey()); // they can no longer unsubscribe
     storage_.routeEntries.erase(found);
     gateway.routeIds.erase(routeId);
     if (isLast)
@@ -297,7 +297,7 @@ EAaSysComGwStatus RouteProgramming::removeEntry(u32 routeId)
     return EAaSysComGwStatus_Ok;
 }
 
-// To an entry that shares it, with the duty to get it up; without one it ends.
+// Leaves the connection to another entry that uses it, and which may have to connect again, or closes it.
 void RouteProgramming::leaveConnection(const RouteEntry& removed)
 {
     if (const std::vector<RouteEntry*> sharers = storage_.sharersWith(removed); !sharers.empty()) {

@@ -1,12 +1,12 @@
-// Turns route entries into the kernel's gateways and undoes them. The kernel route itself is added when its
-// child has connected, mostly by the event thread. Used by the control thread under the storage's lock.
+// Creates and removes the kernel's gateways for route entries. The kernel route itself is added when its
+// child gateway has connected. The control thread uses this, with the storage's lock held.
 #pragma once
 #include "Common/Requests.h"
 #include "Common/Storage.h"
 
 namespace AaSysComKernelGw {
 
-// In rising order: an id comes again only after a full cycle.
+// Assigns ids in rising order, so an id is used again only after all others.
 class RouteIdAllocator {
 public:
     u32 reserve(); // 0: none is left
@@ -31,7 +31,7 @@ class RouteProgramming {
 public:
     explicit RouteProgramming(Storage& storage) : storage_(storage), validator_(storage.routeEntries) {}
 
-    // routeId becomes the new route's, or with AlreadyExists that route's. A failure leaves nothing behind.
+    // routeId returns the route's id, also for AlreadyExists. A failure leaves nothing behind.
     EAaSysComGwStatus addEntry(const std::shared_ptr<RouteEntry>& entry, u32& routeId);
     EAaSysComGwStatus removeEntry(u32 routeId);
     EAaSysComGwStatus removeAllEntries();

@@ -28,7 +28,7 @@ bool hasSize(std::span<const u8> bytes, size_t size, bool isExact)
     return false;
 }
 
-// The socket addresses of an event, behind their count. All have the size of the first.
+// The socket addresses of an event, after their count. All have the size of the first one.
 class Addresses {
 public:
     explicit Addresses(std::span<const u8> rest)
@@ -45,7 +45,7 @@ public:
             print.in(__func__).wrn("Invalid family, family=%d.", aaLoad<sa_family_t>(bytes_.data()));
         return size_;
     }
-    // Those that the event really has room for.
+    // The number of addresses that the event really contains.
     u32 present() const { return u32(std::min<size_t>(count, bytes_.size() / size_)); }
     std::optional<sockaddr_storage> at(u32 index) const
     {
@@ -132,7 +132,7 @@ bool EventThread::handleGatewayEvent(Bytes bytes, size_t leastSize, bool isExact
         return false;
     const auto common = aaLoad<SSysComNetEvent>(bytes.data());
     const Event event{common.number, textOf(common.name), bytes.subspan(sizeof common)};
-    if (getNid(event.name) != storage_->ownNid) // of another node on this kernel
+    if (getNid(event.name) != storage_->ownNid) // belongs to another node on this kernel
         return true;
     const std::lock_guard held(storage_->lock);
     return (this->*handler)(event);
@@ -190,7 +190,7 @@ bool EventThread::handleGwConnected(const Event& event)
         print.in(__func__).wrn("Address is missing, name=%s.", name.c_str());
         return false;
     }
-    if (isParentGw(name)) { // no child, and deleting it would cut its routes
+    if (isParentGw(name)) { // not a child; deleting it would remove its routes
         print.in(__func__).wrn("Failed to found gw names in %s.", name.c_str());
         return false;
     }
@@ -250,11 +250,11 @@ bool EventThread::renameChildName(const RouteEntry& entry, std::string& name)
     return true;
 }
 
-// A peer may come again before its old connection is found dead. That one then ends here.
+// If a peer connects again before the loss of its old connection is noticed, closes the old one.
 bool EventThread::installKernelRoute(RouteEntry& entry, const std::string& childName)
 {
     if (!reAddKernelRoute(entry, childName)) {
-        if (!entry.childGwName.empty()) // it may have lost the route just now
+        if (!entry.childGwName.empty()) // it may just have lost the route
             rejectChild(entry.childGwName);
         return false;
     }
@@ -296,7 +296,7 @@ bool EventThread::handleGwRemoved(const Event& event)
         if (sharer->childGwName.empty())
             sharer->status = RouteStatus::Disconnected;
 
-    // A refresh takes all children of the parent along. One that fails is repeated before the reconnect.
+    // A refresh deletes all children of the parent. If it fails, it is repeated before the next connect.
     const auto hasChild = [](const RouteEntry* entry) {
         return !entry->childGwName.empty() || !entry->connectingGwName.empty();
     };

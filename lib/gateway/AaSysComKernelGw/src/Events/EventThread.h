@@ -1,6 +1,6 @@
-// The EU "kernel_gw_ev": keeps the storage in step with what the kernel does on its own. A child that
-// connects gets the routes of the entries that allow its peer, or is deleted; one that goes takes its routes
-// along, and the control thread connects again.
+// The EU "kernel_gw_ev": updates the storage after events in the kernel. A new child gateway gets the routes
+// of the entries that allow its peer; if there are none, it is deleted. A child that ends loses its routes,
+// and the control thread connects again.
 #pragma once
 #include "Common/Storage.h"
 #include "NotificationSocket.h"
@@ -19,7 +19,7 @@ private:
     using Bytes = std::span<const u8>;
     struct Event;
 
-    // Each tells whether its event was handled.
+    // These return true if the event was handled.
     bool handle(u16 type, Bytes bytes);
     bool handleGatewayEvent(Bytes bytes, size_t leastSize, bool isExact,
                             bool (EventThread::*handler)(const Event&));
@@ -40,7 +40,7 @@ private:
     bool isRunning_ = true;
 };
 
-// Its argument is the address of an EventThread made with new, which it takes over.
+// argument: an EventThread created with new. The function deletes it.
 u32 kernel_gw_ev(void* argument);
 
 } // namespace AaSysComKernelGw

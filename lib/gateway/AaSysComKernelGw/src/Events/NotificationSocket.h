@@ -1,4 +1,4 @@
-// The SysCom socket at which the kernel tells what became of its gateways.
+// The SysCom socket that receives the kernel's events about its gateways.
 #pragma once
 #include "AaDescriptor.h"
 #include "AaSysComTypes.h"
@@ -6,9 +6,9 @@
 
 namespace AaSysComKernelGw {
 
-// What the control thread sends there at its end.
+// Sent to this socket by the control thread when it ends.
 struct ExitNotification {
-    u16 type; // big-endian, as that of every notification
+    u16 type; // big-endian, like the type of every notification
     u16 zero;
     TAaSysComNid nid;
 };
@@ -17,7 +17,7 @@ static_assert(sizeof(ExitNotification) == 6);
 class NotificationSocket {
 public:
     bool create();
-    std::span<const u8> receive(std::span<u8> buffer) const; // waits; empty when it failed
+    std::span<const u8> receive(std::span<u8> buffer) const; // waits; empty on failure
     void close();
 
     static bool sendExit(TAaSysComNid ownNid);
