@@ -1,5 +1,5 @@
-/* The messages of the large-message gateway (AASYSCOM_LMSGGW_CPID), which carries large messages between
-   nodes. An application needs none of them for that: it sends a large message as any other. */
+/* The messages of the large-message gateway (AASYSCOM_LMSGGW_CPID), which sends large messages between nodes.
+   Applications don't need these messages: they send a large message like any other. */
 #ifndef AA_SYS_COM_LARGE_MSG_GW_H
 #define AA_SYS_COM_LARGE_MSG_GW_H
 
@@ -11,8 +11,8 @@
 #define AASYSCOM_LMSGW_COMPACT_MSG 0x12EF
 
 /* Rerouting: while the R&D parameter "AaSysComLargeMsgRerouteEnable" is set, large messages for an address of
-   this node go to another node. A request is the address (u32), that node's id (u16) and two spare bytes, in
-   host order; its response repeats them and adds the status (u32). */
+   this node can go to another node. A request contains the address (u32), the other node's id (u16) and two
+   spare bytes, in host order. The response repeats them and adds the status (u32). */
 #define AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG 0x13F0
 #define AASYSCOM_LMSGW_ADD_REROUTING_RESP_MSG 0x14F0
 #define AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG 0x13F1

@@ -1,4 +1,4 @@
-// The door of the gateway: no handler sees a message that is shorter than its record or than it claims to be.
+// Refuses messages that are shorter than their record or than their header says.
 #include "Gateway.h"
 #include "AaSysComInternal.h"
 
@@ -206,8 +206,7 @@ void CLargeMsgGW::handleControl(const AaMessage& request)
     if (!peer)
         return logMessage(Wrn, request, "%s%s(): unsolicited control message, dropped", prefix, __func__);
     const auto [header, control] = request.as<ControlRequest>();
-    if (control == Control_Resync &&
-        header.seqNo == 1) // from a restarted peer, which has forgotten its count
+    if (control == Control_Resync && header.seqNo == 1) // from a restarted peer, which counts from 1 again
         peer->in.seqNo = 0;
     if (!sanityRequest(*peer, request, __func__))
         return;

@@ -1,5 +1,5 @@
-// The gateway's work. It lives in its EU, which alone touches it. A handler may keep or send its message;
-// what it leaves is destroyed.
+// The gateway. Only its EU uses this object. A handler may keep or send its message; otherwise, the message
+// is destroyed.
 #pragma once
 #include "Peer.h"
 #include "Rerouting.h"
@@ -8,10 +8,10 @@
 namespace AaLargeMsgGw {
 
 struct SLargeMsgGwConfig {
-    u32 maxMsgSize; // bytes, as the next
+    u32 maxMsgSize; // in bytes, as the next one
     u32 chunkSize;
     u32 poolSize;        // megabytes
-    u32 responseTimeout; // microseconds, as the next
+    u32 responseTimeout; // in microseconds, as the next one
     u32 chunkTimeout;
     u32 ownNid;
 

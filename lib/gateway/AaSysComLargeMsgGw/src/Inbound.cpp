@@ -1,5 +1,5 @@
-// Receiving: one message of each peer is rebuilt at a time. A carried header comes from outside and has
-// passed no door: the message keeps its own length and kind.
+// Receives large messages, one at a time from each peer. The original header comes from outside and is not
+// checked yet. So the new message does not take over its length and type.
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComImpostor.h"
@@ -34,7 +34,7 @@ void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)
         AaSysComMsgRedirect(message.handle(), aaSysComAddress(aaSysComCpid(receiver), aaSysComOwnNid()));
 }
 
-// The request has passed a door, but what it announces can take a thousand times as much of the pool.
+// Checks the pool again, because the announced message may be a thousand times as large as the request.
 AaMessage createAnnounced(const HeaderRequest& request)
 {
     const void* carried = &request.carried;
@@ -44,7 +44,7 @@ AaMessage createAnnounced(const HeaderRequest& request)
     return AaMessage(AaSysComLargeMsgCreate(aaMsg::id(carried), request.total, aaMsg::receiver(carried)));
 }
 
-// True when the message was complete with it, and is delivered.
+// Returns true if this has completed the message, which is then delivered.
 bool absorbChunk(Peer& peer, std::span<const u8> bytes)
 {
     aaSysComLargeWrite(peer.in.message.get(), peer.in.received, bytes.data(), u32(bytes.size()));
@@ -94,7 +94,7 @@ void CLargeMsgGW::handleSync(const AaMessage& request)
     const bool isExpected = std::exchange(peer.in.expectsSync, false);
     if (peer.in.state != In::Offline) {
         print.inf("%s%s(): Received proper sync from peer 0x%08X", prefix, __func__, peer.address);
-        // Were every one taken for a restart, two gateways would drop each other's messages in turn for ever.
+        // If every sync meant a restart, two gateways would drop each other's messages forever.
         if (!isExpected)
             peer.outboundPeerOffline(__func__, "(): peer restart", Drop::NotSynchronised);
         peer.inboundPeerOffline(__func__, "(): peer restart");
@@ -108,7 +108,7 @@ void CLargeMsgGW::handleSync(const AaMessage& request)
     peer.change(In::SyncAcked, __func__);
 }
 
-// Asks the peer to synchronise: in the answer when it waits for one, else in a request.
+// Asks the peer to synchronise: in the response if it waits for one, otherwise in a request.
 Peer& CLargeMsgGW::handleUnsolicitedMessage(TAaSysComNid nid, Action action, In state)
 {
     Peer& peer = peerOf(nid);
@@ -122,7 +122,7 @@ Peer& CLargeMsgGW::handleUnsolicitedMessage(TAaSysComNid nid, Action action, In 
     return peer;
 }
 
-// NULL when the peer's state does not let a message begin.
+// Returns NULL if no message can begin in the peer's present state.
 Peer* CLargeMsgGW::peerForHeader(const AaMessage& request)
 {
     constexpr const char* function = "handleMessageHeader";
@@ -143,7 +143,7 @@ Peer* CLargeMsgGW::peerForHeader(const AaMessage& request)
     }
     logMessage(Err, request, "%s%s(): unexpected message header for inbound peer state %s, message dropped",
                prefix, function, nameOf(peer->in.state));
-    // We know the peer from sending to it, and it knows us from before our restart.
+    // The peer synchronised before this gateway restarted. Since then, the gateway has only sent to it.
     if (peer->in.state == In::Offline && !isWhole)
         handleUnsolicitedMessage(nid, Action_Header, In::ResyncChunk);
     return nullptr;
@@ -218,7 +218,7 @@ void CLargeMsgGW::handleMessageChunk(const AaMessage& request)
     }
     logMessage(Dbg, request, "%s%s(): correct chunk", prefix, __func__);
     peer->sendResponse(Action_Chunk,
-                       Code::Accepted); // first: the next chunk travels while this one is copied
+                       Code::Accepted); // first, so that the next chunk is sent while this one is copied
     if (absorbChunk(*peer, request.bytes().subspan(sizeof(ChunkRequest), size)))
         return peer->change(In::SyncAcked, __func__);
     peer->in.deadline = deadlineIn(config_.chunkTimeout);

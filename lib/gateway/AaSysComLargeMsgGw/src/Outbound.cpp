@@ -1,4 +1,4 @@
-// Sending: the messages for a peer wait in its queue and leave in their order, one chunk in flight.
+// Sends large messages. The messages for a peer wait in its queue and are sent in order, one chunk at a time.
 #include "AaReport.h"
 #include "AaSysComLarge.h"
 #include "Gateway.h"
@@ -8,7 +8,7 @@ namespace AaLargeMsgGw {
 
 namespace {
 
-// The message itself travels, under a new header.
+// Sends the message itself, with a new header.
 void sendCompactMessage(const Peer& peer, AaMessage message)
 {
     void* header = message.get();
@@ -21,10 +21,10 @@ void sendCompactMessage(const Peer& peer, AaMessage message)
     peer.send(std::move(message));
 }
 
-// Maps the payload, too.
+// Also maps the payload.
 bool canBeSent(const AaMessage& message, TAaSysComNid target, const char* function)
 {
-    // Either would come back here, again and again.
+    // Such a message would come back here again and again.
     if (target == AaSysComGetOwnNid() || target == AASYSCOM_NODE_LOCAL ||
         aaSysComCpid(message.receiver()) == AASYSCOM_LMSGGW_CPID) {
         logMessage(Err, message, "%s%s(): large message for a gateway or the own node, dropped", prefix,
@@ -68,7 +68,7 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
             __func__, waits ? peer.out.queue.front().id() : 0, waits ? peer.out.queue.front().receiver() : 0);
     } else {
         peer.out.deadline = deadlineIn(config_.responseTimeout);
-        // The peer takes a second synchronisation for our restart, and begins anew itself.
+        // The peer takes a second synchronisation for a restart, and then synchronises again itself.
         peer.in.expectsSync |= std::exchange(peer.out.wasSynchronised, true);
         peer.change(Out::SyncSent, __func__);
         return true;
@@ -77,11 +77,11 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
     return false;
 }
 
-// The message that was under way stays the first, and goes again from its start.
+// The message that was being sent stays the first one, and is sent again from its beginning.
 void CLargeMsgGW::handleReSync(Peer& peer)
 {
     print.in(__func__).dbg("AASYSCOM_LMSGW_ACTION_RESYNC received from 0x%x", peer.address);
-    // The answer to a synchronisation that has begun would fail the challenge of a new one.
+    // Don't start a second synchronisation: the answer to the first would have the wrong challenge.
     if (peer.out.state != Out::SyncSent && !initPeersSynchronization(peer))
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "Resynchronization failed, node id 0x%x",
                               aaSysComNid(peer.address));
@@ -152,7 +152,7 @@ void CLargeMsgGW::sendMessages(Peer& peer)
     peer.change(Out::SyncAcked, __func__, "no chunk pending");
 }
 
-// True when the whole message has gone with it.
+// Returns true if this has sent the whole message.
 bool CLargeMsgGW::sendHeader(Peer& peer)
 {
     constexpr const char* function = "sendMessages";

@@ -12,7 +12,7 @@ template <class State>
 void changeStatus(const Peer& peer, const char* direction, State& state, State next, const char* function,
                   const char* reason)
 {
-    // A transfer would tell its three steps: they are for those who ask.
+    // The three steps of a normal transfer are only printed if debug prints are on.
     const bool isRoutine = state == next || (state >= State::SyncAcked && next >= State::SyncAcked);
     const State former = std::exchange(state, next);
     if (isRoutine && !print.isOn())
@@ -96,7 +96,7 @@ bool Peer::send(AaMessage message) const
         logMessage(Dbg, message, "%s(): sending request", "sendRequest");
     else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
         logMessage(Dbg, message, "sending response");
-    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address))); // one at a time, and it has to go
+    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address))); // one at a time, so always sent
     return message.send();
 }
 

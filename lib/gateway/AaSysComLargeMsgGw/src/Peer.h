@@ -1,4 +1,4 @@
-// What the gateway keeps about another node's gateway. The two directions are independent conversations.
+// The gateway's data about the gateway of another node. The two directions are independent of each other.
 #pragma once
 #include "AaClock.h"
 #include "AaRTOSLargeBlocks.h"
@@ -27,16 +27,16 @@ struct SLargeMsgPeerInfo {
 
     void change(Out state, const char* function, const char* reason = "");
     void change(In state, const char* function, const char* reason = "");
-    // Drops all that waits for the peer, and what it has sent half of.
+    // Drop all messages that wait for the peer, or the message that it has only sent in part.
     void outboundPeerOffline(const char* function, const char* reason, Drop major);
     void inboundPeerOffline(const char* function, const char* reason);
 
-    // A request gets the next number and, where it has a chunk, those bytes of the queue's first message.
-    // False when there is no message for it.
+    // Sends a request with the next number and, if it has a chunk, with these bytes of the queue's first
+    // message. Returns false if no message could be created.
     template <class Request>
     bool sendRequest(Request request, SLargeMsgPayloadChunk chunk = {})
     {
-        // The node ends when its daemon finds no block.
+        // The node would end if its daemon found no block for this message.
         if (!AaRtos::poolHasRoom(0, chunk.size))
             return false;
         request.header.seqNo = out.seqNo + 1;
@@ -57,20 +57,20 @@ struct SLargeMsgPeerInfo {
     const TAaSysComSicad address;
     struct {
         Out state = Out::Offline;
-        u32 seqNo = 0;              // of the last request sent
-        std::list<AaMessage> queue; // the first is under way while an acknowledgement is awaited
-        u32 sent = 0;               // bytes of the first
+        u32 seqNo = 0;              // of the latest request that was sent
+        std::list<AaMessage> queue; // the first one is being sent while an acknowledgement is expected
+        u32 sent = 0;               // bytes of the first one
         u32 challenge = 0;
         bool wasSynchronised = false;
         u64 deadline = never; // of the awaited answer
     } out;
     struct {
         In state = In::Offline;
-        u32 seqNo = 0; // of the last request accepted
+        u32 seqNo = 0; // of the latest request that was accepted
         AaMessage message;
         SAaSysComMsgHeader carried{};
         u32 received = 0;
-        // We have given the peer a reason to synchronise, so its next sync request tells of no restart.
+        // This gateway has caused the peer's next sync request; the peer has not restarted.
         bool expectsSync = false;
         u64 deadline = never; // of the next chunk
     } in;

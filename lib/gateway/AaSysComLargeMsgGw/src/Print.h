@@ -8,12 +8,12 @@ namespace AaLargeMsgGw {
 constexpr AaLightPrint print{aaRadKey("AaSysComLMsgGW")};
 constexpr const char* prefix = "CLargeMsgGW::";
 
-// The text, and what tells the message apart.
+// Logs the text and the message's id, addresses and size.
 void logMessage(EAaSysLogSeverityLevel severity, const AaMessage& message, const char* format, ...)
     AA_PRINTF(3, 4);
 void logMessageHeader(EAaSysLogSeverityLevel severity, const void* header, u32 size, const char* text);
 
-// A record's major code.
+// The major code of a drop record.
 enum class Drop : u32 {
     SenderCpid = 4,
     SenderNode = 6,

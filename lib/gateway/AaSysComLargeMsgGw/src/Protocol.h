@@ -1,4 +1,4 @@
-// What two gateways say to each other. All numbers are big-endian (payload format 2).
+// The messages between two gateways. All numbers are big-endian (payload format 2).
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComLargeMsgGw.h"
@@ -30,7 +30,7 @@ struct SLargeMsgGwStatus {
 };
 struct SLargeMsgGwHeader {
     Big<u32> action;
-    Big<u32> seqNo; // requests count from 1; a response repeats the last that was accepted
+    Big<u32> seqNo; // requests count from 1; a response has the latest accepted number
     SLargeMsgGwStatus status;
 };
 struct SLargeMsgSync {
@@ -58,7 +58,7 @@ struct ControlRequest {
     SLargeMsgGwHeader header;
     Big<u32> control;
 };
-// In the place of the descriptor of an inline payload, which follows.
+// Replaces the descriptor of an inline payload, which follows.
 struct Compact {
     Big<u32> format, size, location, reserved;
     SAaSysComMsgHeader carried;
@@ -75,7 +75,7 @@ constexpr TAaSysComSicad gatewayOf(TAaSysComNid nid)
     return aaSysComAddress(AASYSCOM_LMSGGW_CPID, nid);
 }
 
-// A record, and room for bytes behind it; empty when the pool gives nothing.
+// Creates a message with this record and room for more bytes. Empty if the pool has no room.
 template <class Record>
 AaMessage createMessage(TAaSysComMsgId id, TAaSysComSicad receiver, const Record& record, u32 room = 0)
 {

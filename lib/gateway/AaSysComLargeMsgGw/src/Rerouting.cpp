@@ -20,7 +20,7 @@ bool validateReroutingInfo(const SAaSysComLargeMsgReroutingInfo& entry)
            isValid(entry.nid);
 }
 
-// The address comes last: a reader finds an entry by it.
+// Writes the address last, because readers search for it.
 void store(SAaSysComLargeMsgReroutingInfo& slot, SAaSysComLargeMsgReroutingInfo entry)
 {
     slot.nid = entry.nid;

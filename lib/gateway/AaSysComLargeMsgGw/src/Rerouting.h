@@ -1,5 +1,5 @@
-// The node's table of addresses whose large messages go to another node. The gateway's EU alone writes it;
-// the router of every process reads it without a lock, up to the first empty entry.
+// The node's table of addresses whose large messages go to another node. Only the gateway's EU writes it. The
+// routers of all processes read it without a lock, up to the first empty entry.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComRoutes.h"

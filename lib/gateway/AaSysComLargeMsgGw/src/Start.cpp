@@ -1,4 +1,4 @@
-// The gateway's EU. Other threads meet it only through its queue and the two signs below.
+// The gateway's EU. Other threads only use its queue, isWanted and hasEnded.
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaReport.h"
@@ -19,7 +19,7 @@ namespace {
 enum ELargeMsgGWStatus : u32 { Started = 0, InvalidParameter = 1, OutOfMemory = 2, Failed = 3 };
 
 SLargeMsgGwConfig config;
-std::atomic<bool> isWanted{false}; // anybody can send the stop message; it counts once this is false
+std::atomic<bool> isWanted{false}; // any process can send the stop message; it is ignored while this is true
 sem_t hasEnded;
 
 u32 aaSysComLargeMsgGw(void*)
@@ -53,7 +53,7 @@ u32 parameterOr(u32 key, u32 usual)
     return value ? value : usual;
 }
 
-// The EU gets its address from here, so that what is sent next finds it however late it runs.
+// Registers the EU's address here, so that the next messages reach the EU even if it starts late.
 ELargeMsgGWStatus init()
 {
     constexpr u32 stackSize = 4132, priority = 12;
