@@ -49,7 +49,7 @@ void aaSysComRouteCfg_registerBind(const Way& bind)
         print.err("%s: Failed to create Bind '%s'", __func__, bind.name.c_str());
 }
 
-// The gateway itself prints why it refuses one.
+// If the gateway refuses an entry, it prints the reason itself.
 void aaSysComRouteCfg_registerLMRerouting(const SAaSysComLargeMsgReroutingInfo& entry)
 {
     constexpr u32 patienceMs = 500;
@@ -85,7 +85,7 @@ const char* shown(const std::string& text)
     return text.empty() ? "nullptr" : text.c_str();
 }
 
-// Four or more hexadecimal F at its end stand for any digits.
+// Four or more hexadecimal digits F at the end are wildcards.
 u32 aaSysComRouteCfg_getValidBitsFromSicad(TAaSysComSicad address)
 {
     constexpr u32 addressBits = 32, digitBits = 4, cpidBits = 16;

@@ -1,4 +1,4 @@
-// Each reads one definition and registers it: at once with trigger id 0, else when that trigger fires.
+// Each function reads a definition and registers it: at once for trigger id 0, else when the trigger fires.
 #pragma once
 #include "Element.h"
 

@@ -1,4 +1,4 @@
-// An element of a route file, as long as its document lasts.
+// An element of a route file. It is valid as long as its document exists.
 #pragma once
 #include "AaXml.h"
 #include <cstdlib>
@@ -8,7 +8,7 @@
 
 namespace AaRouteCfg {
 
-// Decimal, hexadecimal or octal; what is no number is 0.
+// Converts a decimal, hexadecimal or octal number. Any other text gives 0.
 inline u32 numberOf(const std::string& text)
 {
     return u32(std::strtoull(text.c_str(), nullptr, 0));
@@ -30,7 +30,7 @@ public:
         const auto value = attribute(name);
         return value ? numberOf(*value) : missing;
     }
-    // The first of these attributes that it lacks, or NULL.
+    // Returns the first of these attributes that is missing, or NULL.
     const char* lacks(std::initializer_list<const char*> names) const
     {
         for (const char* name : names)

@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 patienceUs = 5'000'000;
 
-struct Tail { // SCTP takes its first word
+struct Tail { // SCTP uses only the first word
     AaSysComGwRegTcpParameters tcp{EAaSysComGwTcpType_Server, offsetof(SAaSysComMsgHeader, length),
                                    sizeof(u16)};
     AaSysComGwRegTcpSupervisionParameters keepAlive{};
@@ -28,7 +28,7 @@ struct Route {
     TAaSysComCpid gwCpid;
 };
 
-// "10.0.0.1:4100" or "[fd00::1]:4100". Anything else stays without a version, and the gateway refuses it.
+// "10.0.0.1:4100" or "[fd00::1]:4100". Any other text gives an endpoint that the gateway refuses.
 SAaSysComGwIpAddressExt aaSysComRouteCfg_parseIpPort(const std::string& text)
 {
     SAaSysComGwIpAddressExt endpoint{};
@@ -72,8 +72,8 @@ Route routeOf(Element element)
     return route;
 }
 
-// The files are read while the node starts, and the kernel gateway is among the last to come. However
-// slow the start is, only the time after it counts.
+// Waits until the gateway exists. The files are read while the node starts, and the kernel gateway starts
+// late. The time limit only begins when the node has started.
 void awaitGateway(TAaSysComCpid cpid)
 {
     constexpr u32 pauseMs = 10;
@@ -84,7 +84,7 @@ void awaitGateway(TAaSysComCpid cpid)
     }
 }
 
-// The gateway's answer; its route id is 0 after a failure.
+// Returns the gateway's answer. The route id is 0 on failure.
 AaSysComGwRegRespExt aaSysComRouteCfg_registerRouteExt(const Route& route)
 {
     awaitGateway(route.gwCpid);
@@ -103,8 +103,8 @@ AaSysComGwRegRespExt aaSysComRouteCfg_registerRouteExt(const Route& route)
     return reply.as<AaSysComGwRegRespExt>();
 }
 
-// Somebody else may have the route's port yet, or the board not its address. The gateways name it
-// differently.
+// True if another process still uses the route's port, or if the board has no address yet. The two gateways
+// report this with different statuses.
 bool mayWorkLater(const AaSysComGwRegRespExt& answer)
 {
     return answer.status == EAaSysComGwStatus_SocketError ||

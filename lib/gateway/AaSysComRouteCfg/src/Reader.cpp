@@ -25,7 +25,7 @@ void aaSysComRouteCfg_parseUnit(Element parent, u32 triggerId)
             create(definition, triggerId);
 }
 
-// 0: nothing to wait for.
+// Returns 0 if there is nothing to wait for.
 u32 aaSysComRouteCfg_getTriggerID(Element trigger)
 {
     if (trigger.attribute("type") != "config")
@@ -57,7 +57,7 @@ void aaSysComRouteCfg_parseRoot(Element document)
     }
 }
 
-// Empty when it cannot be read whole.
+// Returns an empty text if the file cannot be read completely.
 std::string aaSysComRouteCfg_readXMLFile(const char* path)
 {
     const AaFileStream file(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));

@@ -17,7 +17,7 @@ namespace {
 struct Trigger {
     u32 id;
     std::string tag;
-    std::map<Kind, std::list<std::function<void()>>> definitions; // the last read first
+    std::map<Kind, std::list<std::function<void()>>> definitions; // the latest first
 };
 
 struct State {
@@ -39,7 +39,7 @@ void aaSysComRouteCfg_Listener(const char* tag, const void*, u32)
     state.hasFired.notify_all();
 }
 
-// False when no trigger is left.
+// Returns false if no trigger is left.
 bool registerFired(bool waits)
 {
     std::unique_lock held(state.lock);

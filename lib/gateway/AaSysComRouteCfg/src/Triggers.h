@@ -1,7 +1,7 @@
 // Definitions that wait until a tag has a value.
 //
-// Observers run under the tag lock, which the EUs that register a definition may need. So the observer only
-// notes the tag, and an EU does the work. One mutex guards what waits and what was noted.
+// Tag observers run with the tag lock held, which the registration of a definition may need. So the observer
+// only stores the tag, and an EU registers the definitions. One mutex protects both lists.
 #pragma once
 #include "AaBase.h"
 #include <functional>
@@ -13,7 +13,7 @@ enum class Kind { Link, Hop, Bind, Route, LMRerouting, UdsRoute }; // in the ord
 
 u32 triggerIdOf(const std::string& tag); // never 0
 void holdBack(u32 triggerId, Kind kind, std::function<void()> registration);
-// Registers what waits for tags that have a value, and leaves an EU behind for the others.
+// Registers the definitions whose tags already have a value, and starts an EU for the others.
 void watchTriggers();
 
 } // namespace AaRouteCfg
