@@ -14,6 +14,6 @@ struct LinkStatus {
 };
 
 // False: no message could be created, so the subscriber gets no notification.
-bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender);
+bool sendLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender);
 
 } // namespace AaSysComGw::Common

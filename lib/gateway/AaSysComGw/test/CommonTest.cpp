@@ -94,7 +94,7 @@ TEST(GwCommon, Whitelist)
 
 struct GwInANode : SysComTest {
     // The first two words of each waiting message.
-    static std::vector<u32> told()
+    static std::vector<u32> notified()
     {
         std::vector<u32> words;
         while (const AaMessage message = AaMessage::receive(0))
@@ -104,7 +104,7 @@ struct GwInANode : SysComTest {
     using Words = std::vector<u32>;
 };
 
-TEST_F(GwInANode, SubscribersHearOfTheirOwnPeer)
+TEST_F(GwInANode, SubscribersAreNotifiedOfTheirOwnPeer)
 {
     constexpr int listening = 5, accepted = 6;
     constexpr auto lost = EAaSysComGwRouteStatus_Lost;
@@ -117,7 +117,7 @@ TEST_F(GwInANode, SubscribersHearOfTheirOwnPeer)
     routes.addChildToParentMapping(accepted, listening);
     for (const auto& peer : {at("10.0.0.1", 1), at("10.0.0.1", 2), at("10.0.0.2", 2)})
         EXPECT_TRUE(routes.notify(peer, accepted, lost));
-    EXPECT_EQ(told(), (Words{11, lost, 12, lost}));
+    EXPECT_EQ(notified(), (Words{11, lost, 12, lost}));
 
     routes.remove({11, own});
     routes.notify(at("10.0.0.1", 1), accepted, lost);
@@ -128,10 +128,10 @@ TEST_F(GwInANode, SubscribersHearOfTheirOwnPeer)
     defaults.notify(listening, lost);
     defaults.remove(listening, {0, own});
     defaults.notify(listening, lost);
-    EXPECT_EQ(told(), (Words{21, lost}));
+    EXPECT_EQ(notified(), (Words{21, lost}));
 }
 
-TEST_F(GwInANode, WhoDoesNotReadGetsTheNewestStatusInTheEnd)
+TEST_F(GwInANode, ASlowSubscriberGetsTheNewestStatusInTheEnd)
 {
     const sockaddr_storage peer = at("10.0.0.1", 1);
     LinkNotification::SubscribersQueue routes;
@@ -149,7 +149,7 @@ TEST_F(GwInANode, WhoDoesNotReadGetsTheNewestStatusInTheEnd)
     EXPECT_EQ(AaMessage::receive(patienceUs).as<u32>(sizeof(u32)), u32(EAaSysComGwRouteStatus_Up));
 }
 
-TEST_F(GwInANode, ASubscriberThatWasKilledIsNotWrittenTo)
+TEST_F(GwInANode, AKilledSubscriberGetsNoMessages)
 {
     const sockaddr_storage peer = at("10.0.0.1", 1);
     const u32 gone = aaSysComAddress(0x2000, testNid);
@@ -159,7 +159,7 @@ TEST_F(GwInANode, ASubscriberThatWasKilledIsNotWrittenTo)
     EXPECT_NE(aaMsg::receiver(lastDrop().header), gone);
 }
 
-TEST_F(GwInANode, WhatUdpcpGivesUpIsReported)
+TEST_F(GwInANode, MessagesThatUdpcpGivesUpAreReported)
 {
     RouteTable table;
     Incoming incoming(table, aaSysComAddress(AASYSCOM_GW_CPID, testNid));
@@ -186,7 +186,7 @@ TEST_F(GwInANode, WhatUdpcpGivesUpIsReported)
     AaSysComDeregisterForErrors(own);
 }
 
-TEST_F(GwInANode, ALossIsOnRecordAlsoWhenThePoolHasNoRoomForTheMessage)
+TEST_F(GwInANode, ALossIsRecordedEvenIfThePoolHasNoRoomForTheMessage)
 {
     RouteTable table;
     Incoming incoming(table, aaSysComAddress(AASYSCOM_GW_CPID, testNid));

@@ -5,7 +5,7 @@
 using namespace AaSysComGw::Sctp;
 using namespace std::literals;
 
-TEST(AaSysComGwSctp, APeersReasonForAnAbortIsReadWithinItsBoundsAndCannotForgeLines)
+TEST(AaSysComGwSctp, AnAbortReasonIsReadWithinItsBoundsAndCannotForgeLines)
 {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {""sv, ""},

@@ -70,7 +70,7 @@ bool SubscribersQueue::notify(const sockaddr_storage& remote, int sd, EAaSysComG
     }
     bool all = true;
     for (const Subscriber& each : concerned)
-        if (!tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, each.routeId, status}, each.subscriber,
+        if (!sendLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, each.routeId, status}, each.subscriber,
                             own_.sicad())) {
             print.err("%s() (%s): Failed to create notification message!", "sendNotificationMessage", "");
             all = false;
@@ -132,7 +132,7 @@ bool SubscribersLocal::notify(int key, EAaSysComGwRouteStatus status)
     }
     bool all = true;
     for (const SubscriberLocal& each : concerned)
-        if (!tellLinkStatus({AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.transactionId, status},
+        if (!sendLinkStatus({AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.transactionId, status},
                             each.subscriber, own_.sicad())) {
             print.in(__func__).wrn("Failed to create notification message, id=%#x sicad=%#x transId=%#x.",
                                    AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.subscriber, each.transactionId);

@@ -69,7 +69,7 @@ bool startDelivering()
 
 } // namespace
 
-bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender)
+bool sendLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender)
 {
     if (isGone(subscriber))
         return true;

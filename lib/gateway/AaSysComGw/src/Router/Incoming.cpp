@@ -136,14 +136,14 @@ std::span<const u8> bytesOf(const Record& record)
 // The report only needs the header. A copy of the whole message could exhaust a short pool and end the node.
 std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& target)
 {
-    constexpr u32 untold = 0x00002802; // first word of the only message whose loss is not reported
+    constexpr u32 unreported = 0x00002802; // first word of the only message whose loss is not reported
     Header header(lost.data);
     const u32 size = u32(lost.data.size());
     if (size < sizeof(u32)) {
         print.err("%s: unexpected UDPCP message size 0x%x", "handleUDPCPDeliveryErrorInd", size);
         return {};
     }
-    if (header.word(0) == untold)
+    if (header.word(0) == unreported)
         return {};
     if (aaSysComShouldLogLoss(header.bytes))
         print.wrn(

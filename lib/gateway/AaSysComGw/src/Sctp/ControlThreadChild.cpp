@@ -79,11 +79,11 @@ void ControlThreadChild::handleSocketEvent(u32 events, const Peer& peer)
 void ControlThreadChild::handleTimer(const Peer& peer)
 {
     const u64 now = aaNow();
-    const bool isTold = controlMessageQueue(*peer, config.msgLifeTime, now);
+    const bool hasFlushed = controlMessageQueue(*peer, config.msgLifeTime, now);
     if (peer->association || !peer->queue.noMessagesToSend()) {
         if (peer->connectAt <= now)
             reconnect(*peer);
-    } else if (isTold && !peer->parent->isAway(peer->remote)) {
+    } else if (hasFlushed && !peer->parent->isAway(peer->remote)) {
         print.in(__func__, &peer->remote).inf("Erasing the empty queue, sd=%d.", peer->parent->sd);
     }
     if (peer->waitsForPool || peer->sendError) {

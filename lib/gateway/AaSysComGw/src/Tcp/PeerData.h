@@ -55,8 +55,8 @@ struct Subscribers {
     // True: all were notified.
     bool notify(const sockaddr_storage& remote, int parentUniqueId, EAaSysComGwRouteStatus status)
     {
-        const bool told = ofRoutes.notify(remote, parentUniqueId, status);
-        return ofDefaultRoutes.notify(parentUniqueId, status) && told;
+        const bool areRoutesNotified = ofRoutes.notify(remote, parentUniqueId, status);
+        return ofDefaultRoutes.notify(parentUniqueId, status) && areRoutesNotified;
     }
 
     Common::LinkNotification::SubscribersQueue ofRoutes;

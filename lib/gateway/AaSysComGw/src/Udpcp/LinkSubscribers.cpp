@@ -6,7 +6,7 @@ namespace AaSysComGw::Udpcp {
 
 namespace {
 
-void tell(const char* function, const char* what, const LinkRequest& request)
+void logRequest(const char* function, const char* what, const LinkRequest& request)
 {
     const EndpointText peer(request.peer);
     print.inf("%s(): %s, routeId=%u, sicad=0x%x, ip=<QOXMCU_65>%s</QOXMCU_65>:%d.", function, what,
@@ -48,11 +48,11 @@ void LinkSubscribers::subscribe(const LinkRequest& request)
     constexpr const char* function = "addSubscriberToNodeQueue";
     auto& list = subscribers_[{request.socket, request.peer}];
     if (std::ranges::count(list, request.who))
-        return tell(function, "Subscriber already existing on the list", request);
-    tell(function,
-         list.empty() ? "Subscriber added at the beginning of the list"
-                      : "Subscriber added at the end of the list",
-         request);
+        return logRequest(function, "Subscriber already existing on the list", request);
+    logRequest(function,
+               list.empty() ? "Subscriber added at the beginning of the list"
+                            : "Subscriber added at the end of the list",
+               request);
     list.push_back(request.who);
 }
 
@@ -61,11 +61,11 @@ void LinkSubscribers::unsubscribe(const LinkRequest& request)
     constexpr const char* function = "removeSubscriberFromNodeQueue";
     const auto found = subscribers_.find({request.socket, request.peer});
     if (found == subscribers_.end())
-        return tell(function, "Subscribers list is empty", request);
-    tell(function,
-         std::erase(found->second, request.who) ? "Subscriber removed from the list"
-                                                : "Subscriber not found on the list",
-         request);
+        return logRequest(function, "Subscribers list is empty", request);
+    logRequest(function,
+               std::erase(found->second, request.who) ? "Subscriber removed from the list"
+                                                      : "Subscriber not found on the list",
+               request);
     if (found->second.empty())
         subscribers_.erase(found);
 }
@@ -87,7 +87,7 @@ void LinkSubscribers::notify(int socket, const sockaddr_storage& peer, EAaSysCom
                          text.host, text.port);
     const TAaSysComSicad sender = AaSysComSicadGet(AaSysComSicadGetCpid(own.sicad()), AASYSCOM_NODE_LOCAL);
     for (const auto& [routeId, subscriber] : concerned) {
-        if (Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, routeId, status, size}, subscriber,
+        if (Common::sendLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, routeId, status, size}, subscriber,
                                    sender))
             continue;
         print.err("%s(): Failed to create notification message!", "sendNotificationToSubscriber");

@@ -25,7 +25,7 @@ bool isValid(const Request& request, int socketFamily)
     return false;
 }
 
-bool isLossTold(const Request& request, std::source_location line = std::source_location::current())
+bool shouldLogLoss(const Request& request, std::source_location line = std::source_location::current())
 {
     return !request.buffer.get_deleter().isSysComMessage || aaSysComShouldLogLoss(request.buffer.get(), line);
 }
@@ -182,7 +182,7 @@ void Transmitter::resend(Queue& queue)
     sendFragments(queue);
     ++queue.resends;
     const EndpointText peer(queue.peer);
-    if (isLossTold(queue.waiting.front()))
+    if (shouldLogLoss(queue.waiting.front()))
         txPrint.wrn(
             "Resending message seqNum=%d length=%d receiver (<QOXMCU_65>%s</QOXMCU_65>:%d) resentNbr=%d",
             queue.flight.messageId, queue.flight.dataLength, peer.host, peer.port, queue.resends);
@@ -192,15 +192,15 @@ void Transmitter::resend(Queue& queue)
 void Transmitter::flush(Queue& queue)
 {
     const bool wasSync = queue.flight.messageId == syncId;
-    const bool isTold = isLossTold(queue.waiting.front());
+    const bool shouldLog = shouldLogLoss(queue.waiting.front());
     const EndpointText peer(queue.peer);
-    if (isTold)
+    if (shouldLog)
         txPrint.wrn("Flushing %d messages from nodes queue, peer IP <QOXMCU_65>%s</QOXMCU_65> port %d is not "
                     "responding",
                     int(queue.waiting.size() + wasSync), peer.host, peer.port);
     if (wasSync) {
         count(&UDPCP_Statistics::messagesUndelivered);
-        if (isTold)
+        if (shouldLog)
             txPrint.wrn("Peer IP <QOXMCU_65>%s</QOXMCU_65> port %d did not respond to the sync message",
                         peer.host, peer.port);
     }

@@ -20,7 +20,7 @@ void Subscribers::notify(const SubscriberKey& key, EAaSysComGwRouteStatus status
 
 void Subscribers::notify(Subscriber subscriber, EAaSysComGwRouteStatus status) const
 {
-    if (!AaSysComGw::Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.routeId, status},
+    if (!AaSysComGw::Common::sendLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.routeId, status},
                                             subscriber.sicad, sender_))
         print.in(__func__).wrn("Failed to create notification message, id=%#x target=%#x.",
                                AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.sicad);
