@@ -5,7 +5,7 @@
    the pool. An EU id is a Linux thread id. A thread needs a queue (IPC_msgQueueCreate) to receive messages,
    but not to allocate, send and free them.
 
-   A process calls IPC_InitCe or IPC_InitEe before all other functions. */
+   Every process calls IPC_InitEe before all other functions. The CE calls IPC_InitCe before that. */
 #ifndef IPC_H
 #define IPC_H
 
@@ -30,8 +30,8 @@ AA_API void IPC_ExitEe(void);
 AA_API void IPC_ExitCe(void);
 AA_API i32 IPC_AddShellCommands(void);
 
-/* The calling thread's queue. The cleanup functions, at most 5, run for each message that is freed with the
-   queue. Creating returns 1, or 0 on failure. */
+/* The calling thread's queue. Creating a second one ends the process. The cleanup functions, at most 5, run
+   for each message that is freed with the queue. Creating returns 1, or 0 on failure. */
 AA_API u32 IPC_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count);
 AA_API void IPC_msgQueueDestroy(void);
 AA_API void IPC_EUCleanupNotify(void); /* the calling thread is about to end */
@@ -45,21 +45,24 @@ AA_API u32 IPC_euQueryEeId(u32 euId); /* the process of a thread that has a queu
 AA_API void* IPC_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 AA_API void IPC_msgBufFree(void** message);
 AA_API u32 IPC_getRealMessageSize(const void* message);
-/* Cleanup functions for messages that threads without a queue still hold when the process ends. */
+/* At most 16 cleanup functions of this process. They run for messages that could not be delivered, that
+   threads without a queue still hold when the process ends, or that ended processes have left. */
 AA_API void IPC_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count);
 /* Keeps one freed buffer of at most limit bytes for the calling thread's next allocation; 0 switches it off.
  */
 AA_API void IPC_enableMsgCachingEu(u32 limit);
 AA_API void IPC_limitCachedMsgSize(u32 limit);
 
-/* Sending clears the handle: the message now belongs to the addressee, or was freed because there is none. */
+/* Sending clears the handle: the message now belongs to the addressee, or was freed because there is none.
+   The handle stays if the process stops, or if the message no longer belonged to its owner. */
 AA_API void IPC_send(void** message, u32 addressee);
-/* The granted message then belongs to the addressee, too, without passing through its queue. */
+/* Also gives the granted message to the addressee, without passing it through the queue. Both messages must
+   have the same owner. */
 AA_API void IPC_sendAndGrant(void** message, void** granted, u32 addressee);
 
-/* Receiving. size returns the payload size, or 0 if there is no message. A filter is an array of u16: a
-   signed count n, then |n| message ids. n > 0 selects the listed ids, n < 0 all others, 0 every message.
-   Time-outs are in milliseconds; 0 does not wait. */
+/* Receiving. The result is NULL if no message came in time, or if the process stops; otherwise, size is the
+   payload size. A filter is an array of u16: a signed count n, then |n| message ids. n > 0 selects the listed
+   ids, n < 0 all others, 0 every message. Time-outs are in milliseconds; 0 does not wait. */
 AA_API void* IPC_receive(u32* size);
 AA_API void* IPC_receiveSelective(const u16* filter, u32* size);
 AA_API void* IPC_receiveWithTimeout(u32 timeout, u32* size);
