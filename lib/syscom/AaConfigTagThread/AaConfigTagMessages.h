@@ -57,7 +57,7 @@ typedef struct SAaConfigTagDeleteRespMsg {
 } SAaConfigTagDeleteRespMsg;
 
 /* PrepareSend converts the payload from host order to big-endian and marks the message. Calling it again
-   changes nothing. PrepareRead converts the payload to host order. */
+   changes nothing. PrepareRead converts the payload to host order; call it only once. */
 AA_API void PrepareSend_SAaConfigTagGetReqMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagGetRespMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagSetReqMsg(void* message);

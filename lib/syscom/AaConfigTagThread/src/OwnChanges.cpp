@@ -1,7 +1,7 @@
 #include "AaClock.h"
 #include "PublicMessages.h"
 
-// A change that has not come back after this time is lost. A busy daemon has needed 11 s.
+// A change that has not come back after this time is lost. With a busy daemon, changes take up to 11 s.
 constexpr u64 returnTime = 60 * aaSecond;
 
 OwnChanges& aaOwnTagChanges()
