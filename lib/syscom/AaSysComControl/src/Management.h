@@ -1,4 +1,4 @@
 #pragma once
 
-// Answers a management request; false when its id is none of them.
+// Answers a management request. Returns false for any other message.
 bool controlAnswer(const void* request);
