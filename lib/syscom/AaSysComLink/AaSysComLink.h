@@ -7,8 +7,8 @@
 
 #include "AaSysComTypes.h"
 
-/* A u32. Not 0: the functions below add the routes of the UNIX-socket link. 0: each hop of this link adds
-   one. */
+/* A u32. 0: each hop of the UNIX-socket link adds a route, and AaSysComUdsLinkAddRoute and
+   AaSysComUdsLinkRemoveRoute fail. Not 0: only these functions add routes. */
 #define AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING "qox.service.aasyscom.socketlink.uds_routing"
 
 typedef enum EAaSysComUdsLinkStatus {
@@ -26,7 +26,7 @@ typedef enum EAaSysComUdsLinkRouteType {
 } EAaSysComUdsLinkRouteType;
 
 /* A route sends a message to the peer if the first remoteSicValidBits bits of the receiver are those of
-   remoteSicAddr. */
+   remoteSicAddr. If several routes match, the one with the fewest bits is used. */
 typedef struct SAaSysComUdsLinkRouteRegReq {
     u32 localSicAddr;
     u32 remoteSicAddr;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr AaFeaturePrint requestPrint{0x3F0021}; // "AaSysComLink" of the second domain
+constexpr AaFeaturePrint requestPrint{0x3F0021}; // two R&D parameters are called "AaSysComLink"
 constexpr u32 patienceUs = 5'000'000;
 
 template <class Payload>
