@@ -1,9 +1,10 @@
 /* An EU that receives the messages of up to 8 CPIDs and calls the handler bound to each message id.
 
-   A handler gets a pointer to the message handle. It may send, forward or destroy the message and clear the
-   handle; otherwise, the message is destroyed afterwards. A message that the handler returns is sent.
-   Functions that change a running dispatcher only queue the change, which takes effect after the messages
-   that were queued earlier. They return 0 on success, 1 if refused. */
+   A handler gets a pointer to the message handle. It returns a reply to be sent, or NULL. It may also send,
+   forward or destroy the received message, and then clears the handle; otherwise, the message is destroyed
+   afterwards. So never return the received message without clearing the handle. Functions that change a
+   running dispatcher only queue the change, which takes effect after the messages that were queued earlier.
+   They return 0 on success, 1 if refused. */
 #ifndef AA_SYS_DISPATCHER_H
 #define AA_SYS_DISPATCHER_H
 

@@ -100,7 +100,8 @@ private:
         case DispatcherCommand::CpidBind:
             return bindCpid(ind->cpid);
         case DispatcherCommand::CpidUnbind:
-            // Callers don't know the orders in the queue, and a dispatcher without CPID gets no more.
+            // Earlier orders in the queue may have removed the other CPIDs. Keep the last one: without a
+            // CPID, the dispatcher gets no more orders.
             return slot && instance_.cpidCount > 1 ? unbindCpid(*slot) : void();
         }
     }
@@ -184,7 +185,7 @@ private:
             slot.cpid = 0;
             --instance_.cpidCount;
         }
-        if (AaSysComUserQueryEuid(cpid) == AaProEuCurrent()) // else a successor has taken it
+        if (AaSysComUserQueryEuid(cpid) == AaProEuCurrent()) // otherwise, another EU has taken it over
             AaSysComUserDeregister(cpid);
     }
 
