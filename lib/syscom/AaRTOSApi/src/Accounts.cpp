@@ -21,9 +21,9 @@ void clearCharge(Message& message)
     message.home %= shelfCount;
 }
 
-// Assigns an account to the node. False when another node needs it: messages wait there, or it was used
-// within the last minute. A message that is charged to the former node at the same time still returns its
-// charge.
+// Assigns an account to the node. Returns false if another node still needs it: messages wait for that node,
+// or it took one within the last minute. If a message for the former node is charged at the same time, its
+// charge is still returned.
 bool takeOver(Account& account, u32 node)
 {
     u32 owner = account.owner;
@@ -75,7 +75,7 @@ void charge(void* sent, Account& account, u32 largePayload)
 
 void returnCharge(Message& message)
 {
-    constexpr u64 late = 2000; // a sender that waits for such a node holds up its messages to others
+    constexpr u64 late = 2000; // ms; waiting for such a node would delay messages to other nodes
     const u64 ticks = AaTicks64Get() - message.queuedAt;
     Account& account = accountIn(message);
     AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) < late ? account.take()

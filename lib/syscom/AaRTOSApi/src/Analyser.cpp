@@ -20,7 +20,7 @@ namespace {
 
 constexpr u32 analyserFeatureId = aaRadKey("AaRTOS");
 
-// What is remembered of a message: enough to count it without the lock.
+// The data that is needed to count a message after the lock is released.
 struct Seen {
     u16 id;
     u32 blockSize, size;
@@ -42,7 +42,7 @@ std::pair<u32, u32> mostCommon(const std::map<u32, u32>& counts)
     return best;
 }
 
-// Copies a slot's messages, first those in the queue. The room is made before the lock is taken.
+// Copies the data of a slot's messages, those in the queue first. Allocates before it takes the lock.
 PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
 {
     Slot& slot = rtos_core->eus[rtosId];
@@ -91,7 +91,7 @@ struct EuInfo {
     i32 priority = 0;
 };
 
-// True when everything could be found out.
+// Returns false if a part could not be found.
 bool rtos_get_eu_info(u32 euId, EuInfo& info)
 {
     if (euId == 0)

@@ -1,5 +1,5 @@
-// Who holds the message pool: the threads with most bytes in it, the most frequent and the biggest message
-// ids.
+// The usage of the message pool: the threads with the most bytes in it, and the most frequent and biggest
+// message ids.
 #pragma once
 #include "AaBase.h"
 #include <vector>
@@ -25,13 +25,15 @@ struct PoolAnalysis {
         u16 id;
         u32 realSize, userSize;
     };
-    std::vector<Thread> threads; // each the first N, the biggest first
+    // All lists begin with the biggest entry and have at most the requested length.
+    std::vector<Thread> threads;
     std::vector<Common> common;
     std::vector<Biggest> biggest;
     u32 differentIds = 0;
 };
 
-// Holds one slot's mutex at a time; the parts of the picture are of different moments. Throws std::bad_alloc.
+// Locks one slot at a time, so the figures of different threads are from different moments. Throws
+// std::bad_alloc.
 PoolAnalysis rtos_get_msgpool_info(u32 entries);
 
 void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity); // 0 log, 1 shell

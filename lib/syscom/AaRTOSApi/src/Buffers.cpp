@@ -41,7 +41,8 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     return takeFromPool(fresh);
 }
 
-// Small pieces may be left: then the node goes on without a long message of its daemon.
+// True if the daemon gets no buffer although memory is free, because it is in small pieces. The node then
+// continues without this long message.
 bool canGoWithout()
 {
     return isDaemon && IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
@@ -61,8 +62,9 @@ void reportExhaustion()
                               __FILE_NAME__, __LINE__);
 }
 
-// Returns a new buffer on its owner's list. While the pool is full, it frees what dead processes left and
-// then waits up to a second for other threads to read their messages. So call it with no node-wide lock held.
+// Returns a new buffer, which is on no list yet. If the pool is full, this frees the messages of dead
+// processes and then waits up to a second for other threads to read theirs. So call it without a node-wide
+// lock.
 Message* newMessage(u32 size, u16 id, bool clean)
 {
     u32 rtosId = thisThread.rtosId;
@@ -85,7 +87,7 @@ Message* newMessage(u32 size, u16 id, bool clean)
     return message;
 }
 
-// The thread's cached buffer for this request, or NULL.
+// Returns the thread's cached buffer if it is large enough, otherwise NULL.
 void* reuseCached(u32 size, u16 id, bool clean)
 {
     Working working;
@@ -119,7 +121,8 @@ void dropCached()
     }
 }
 
-// Keeps a released buffer for the thread's next allocation. False when it is to be destroyed.
+// Keeps a released buffer for the thread's next allocation. Returns false if the caller must destroy it
+// instead.
 bool keepInCache(Message* message)
 {
     Working working;
@@ -182,7 +185,7 @@ void warnOwnerRange(const Message* message, u32 owner)
         "rtos_destroy_message", static_cast<const void*>(message + 1), u32(message->owner));
 }
 
-// A thread may release what another thread of its own process owns.
+// A thread may destroy messages that another thread of its process owns, but none of other processes.
 bool mayDestroyForeign(const Message* message, u32 owner)
 {
     const Slot &slot = rtos_core->eus[owner], &mine = rtos_core->eus[thisThread.rtosId];
@@ -268,8 +271,8 @@ void releaseCarried(Message* message)
     const u64 size = std::min<u64>(message->size, message->mask + 1u - overhead);
     if (aaIsSecretMessage(messageIdOf(message)))
         explicit_bzero(message + 1, size);
-    message->prefix =
-        freeGuard; // first: whoever releases it once more finds a released one, not a damaged one
+    // Write this first, so that a second release finds a released message, not a damaged one.
+    message->prefix = freeGuard;
     orderStores();
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
     giveToPool(message);
@@ -293,8 +296,7 @@ bool wasReleased(Message* message, const char* operation)
 
 void rtos_destroy_message(Message* message, Unread unread)
 {
-    // A released block holds the pool's links where the owner was: first see whether this is a message at
-    // all.
+    // Check the guards first: in a released block, the pool may use the owner field for its own data.
     if (!intact(message)) {
         print.wrn("%s: invalid message prefix or sufix value, msg %p", "rtos_destroy_message_validate",
                   payloadOf(message));
@@ -373,15 +375,15 @@ bool AaRtos::refusedToHandler(const char* function)
     return true;
 }
 
-// A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never
-// ends the thread.
+// Unlike the other calls, this one never ends the thread, because ending threads free their messages in
+// destructors.
 void RTOS_msgBufFree(void** handle)
 {
     if (!attached() || handle == nullptr || *handle == nullptr)
         return;
     Message* message = messageOf(*handle);
     *handle = nullptr;
-    if (refusedToHandler("RTOS_msgBufFree_impl")) // the queue's end frees it
+    if (refusedToHandler("RTOS_msgBufFree_impl")) // it is freed with the queue
         return;
     if (thisThread.cacheLimit != 0 && thisThread.rtosId != 0 && keepInCache(message))
         return;

@@ -18,7 +18,8 @@ inline u64 paddedSize(u64 size)
     return (size + 3) & ~u64(3);
 }
 
-// A message that this thread carries: it is on no list, and this process answers for it.
+// Marks a message as carried: it is about to leave its list, and this process is responsible for it until it
+// is on another list.
 inline void carry(Message* message)
 {
     openBlock(message);
@@ -27,28 +28,28 @@ inline void carry(Message* message)
     orderStores();
 }
 
-// Takes a message out of its owner's hands. The caller need not be the owner.
+// Removes a message from its owner's list and marks it as carried. The caller need not be the owner.
 enum class Take { Done, Gone, OwnerClosed };
 Take takeFromOwner(Message* message, u32 owner);
 
-// Gives a message that is on no list to this thread.
+// Adds a message that is on no list to this thread's owned list.
 void own(Message* message);
 
 void releaseCarried(Message* message);
-void dropCarried(Message* message); // nobody has read it: its payload may refer to something
+void dropCarried(Message* message); // for unread messages: runs the cleanup functions first
 enum class Unread { No, Yes };
 void rtos_destroy_message(Message* message, Unread unread = Unread::No);
 
-// A message with a wrong guard word was either released before, or the pool is damaged: then the report is
-// written and the process ends.
+// Call this for a message with a wrong guard word. Returns true if the message was released before.
+// Otherwise, the pool is damaged: this writes a report and ends the process.
 bool wasReleased(Message* message, const char* operation);
 void rtos_report_corrupted_message(const void* address, const char* operation);
 
-// Releases messages whose payload may refer to something: the callbacks run first, without a lock.
+// Runs the slot's cleanup functions for a message. Call it without a lock.
 void rtos_msg_cleanup(u32 rtosId, Message* message);
 
-// Frees the messages that fits() chooses, in every part of the pool: first it hands them to this process,
-// then their payloads are cleaned without a lock. fits(message) runs under shmIpcMutex.
+// Frees all messages for which fits(message) returns true. fits() is called with shmIpcMutex held, the
+// cleanup functions without it.
 template <class Fits>
 void dropWhere(Fits fits)
 {
@@ -75,13 +76,13 @@ void dropWhere(Fits fits)
     }
 }
 
-// Messages that threads without a queue hold, and what to do with them when the process ends.
+// The cleanup functions of this process, and the messages that its threads without a queue hold.
 class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
     void Clean();
-    // For messages that nobody received, or of a process that is gone and its own callbacks with it. A
-    // process that cannot clean what others can leaves such messages to them.
+    // For unread messages, and for those of dead processes. If only other processes have cleanup functions,
+    // this process leaves such messages to them.
     bool CanCleanPayloads() const { return count_ != 0 || rtos_core->payloadsNeedCleaning == 0; }
     void CleanPayload(Message* message) const;
 
@@ -92,7 +93,7 @@ private:
 };
 extern constinit CNotOwnedMsgCleaner NotOwnedMsgC;
 
-// The ring of recent operations. They are recorded without a lock, while the acting thread has the message.
+// The ring of recent operations. A thread records them without a lock, while it has the message.
 enum class Operation : u32 { Create, Send, Receive, Destroy, Restore, Cache, GetCached };
 bool decideHistory();
 void rtos_msg_history_add(const Message* message, Operation operation, u32 addressee);

@@ -1,4 +1,4 @@
-// The node's ring of recent buffer operations, and the report about a damaged pool that shows it.
+// The node's ring of recent buffer operations, and the report about a damaged pool, which contains them.
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
@@ -23,8 +23,8 @@ const char* nameOf(u32 operation)
 
 } // namespace
 
-// Decided once for the node, by the first operation after the R&D parameters are there. Until then only every
-// 64th operation of a thread asks.
+// Decides once for the whole node whether operations are recorded, as soon as the R&D parameters are
+// available. Until then, only every 64th operation of a thread checks this.
 bool decideHistory()
 {
     static thread_local constinit u32 asked = 0;

@@ -6,8 +6,9 @@ namespace AaRtos {
 
 namespace {
 
-// Links the messages from `newest` down behind the queue. Repeatable at every point: the way down stays as it
-// is until the oldest message is linked to the queue's tail, and there it ends.
+// Appends the inbox's messages, from `newest` to the oldest, to the queue. If the process dies, another one
+// can repeat this: the links to older messages stay as they are until the oldest one is linked to the queue's
+// tail, and a repetition ends there. Returns true if the queue has passed its warning limit.
 bool append(Slot& slot, u32 newest)
 {
     const u32 tail = slot.queueTail;
@@ -18,8 +19,7 @@ bool append(Slot& slot, u32 newest)
         fetchToWrite(messageAt(message->next));
         message->next = next;
         message->process = slot.process;
-        __builtin_prefetch(reinterpret_cast<u8*>(message + 1) +
-                           message->size); // the guard, to be looked at next
+        __builtin_prefetch(reinterpret_cast<u8*>(message + 1) + message->size); // the guard is read next
         next = at;
         at = message->previous;
     }
@@ -64,7 +64,7 @@ void repairInbox(Slot& slot)
 {
     if (slot.moving == noOffset)
         return;
-    // The holder died before it had taken the messages, or after.
+    // The process may have died before it took the messages out of the inbox, or afterwards.
     bool stillThere = false;
     for (u32 at = InboxWord(inboxOf(slot).word.load()).newest; at < closedInbox && !stillThere;
          at = messageAt(at)->previous)

@@ -1,14 +1,14 @@
-// Messages that were sent to a slot and not yet moved to its queue.
+// Messages that were sent to a slot and are not in its queue yet.
 //
-// Senders put a message on top without a lock: one compare-and-swap delivers it. Whoever holds the slot's
-// mutex moves all of them to the queue at once. A stream of messages so costs sender and receiver one
-// exchange of a cache line for many messages, not several for each.
+// Senders add a message without a lock, with one compare-and-swap. A thread that holds the slot's mutex moves
+// all of them to the queue at once. So a stream of messages costs sender and receiver one exchange of a cache
+// line for many messages, instead of several for each.
 //
-// The inbox is one word: the newest message, how many there are, and the life of the slot, which grows each
-// time the slot serves another thread; a sender that was too slow finds the word changed. Messages are linked
-// through `previous`, towards the older ones, and stay so in the queue. That makes moving them repeatable:
-// after a holder's death the next one does it again (see moving). `next` is a guess at the message eight
-// places below, so that the one who walks down need not wait for each from the sender's processor.
+// The inbox is one 64-bit word: the newest message, the number of messages, and a counter (life) that grows
+// each time the slot gets another thread, so that the compare-and-swap of a slow sender fails. `previous`
+// links each message to the next older one, and stays the same in the queue. So another process can repeat a
+// move that a dead process has begun (see Slot::moving). `next` is a guess: the message eight places further
+// on. The receiver fetches it early, instead of waiting for each message from the sender's processor.
 #pragma once
 #include "Lists.h"
 
@@ -26,7 +26,7 @@ struct InboxWord {
     u64 word() const { return u64(life) << 48 | u64(count) << 32 | newest; }
 };
 
-// False when the slot is closed or serves another thread.
+// Returns false if the slot is closed or belongs to another thread now.
 inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
 {
     message->next = thisThread.sent.add(message->addressee, offsetOf(message));
@@ -42,8 +42,8 @@ inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
     }
 }
 
-// Wakes the slot's thread from its sleep of that number. Only then is the sleep marked as over: if this
-// process dies in between, the next sender wakes the thread.
+// Wakes the slot's thread, and then marks this sleep as over. If the process dies in between, the next sender
+// wakes the thread again.
 inline void wake(Slot& slot, u32 sleep)
 {
     sem_post(&slot.wakeUp);
@@ -59,12 +59,13 @@ inline u16 messagesWaiting(const Slot& slot)
     return u16(slot.queueLength + InboxWord(inboxOf(slot).word.load(std::memory_order_relaxed)).count);
 }
 
-// The rest needs the slot's mutex.
+// Call the following functions with the slot's mutex held.
 
-// Moves the inbox to the queue, and closes it if asked to. True when the queue passed its warning limit.
+// Moves the inbox to the queue, and closes it on request. Returns true if the queue has passed its warning
+// limit.
 bool collect(Slot& slot, bool close = false);
 void openInbox(Slot& slot);
-// Finishes what a dead holder of the mutex was moving.
+// Completes a move that a dead process has begun.
 void repairInbox(Slot& slot);
 
 } // namespace AaRtos

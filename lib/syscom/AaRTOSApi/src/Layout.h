@@ -1,12 +1,13 @@
-// What the processes of a node share: the management block with one slot per thread that has a queue, the
-// message buffers in the pool, and the ring of recent operations. Everything is linked by pool offsets.
+// The shared memory of a node's processes: the management block with a slot for each thread that has a queue,
+// the message buffers in the pool, and the ring of recent operations. All links are offsets in the pool.
 //
-// A process may be killed between any two stores. What keeps the others going:
-//   - Every mutex is robust and lives as long as the node; who finds its holder dead repairs what it guards:
-//     the pool's free lists from its allocation maps, a slot's two lists from their forward links.
-//   - A buffer names the process that answers for it: the one that allocated it, carries it between two
-//     queues, or whose thread holds it. What a dead process answered for is freed by the next clean-up.
-//   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
+// A process may be killed between any two stores. The others continue, because:
+//   - All mutexes are robust and last as long as the node. A process that finds the holder dead repairs the
+//     data: the pool's free lists from its allocation maps, a slot's two lists from their forward links.
+//   - Each buffer names the process that is responsible for it: the one that allocated it, moves it between
+//     two lists, or whose thread owns it. The next clean-up frees the buffers of dead processes.
+//   - A single forward link adds a buffer to a list or removes it. The buffer's owner word changes before the
+//     buffer leaves a list.
 #pragma once
 #include "AaRTOSAccounts.h"
 #include "IPC.h"
@@ -20,7 +21,7 @@
 namespace AaRtos {
 
 constexpr u32 slotCount = 2048; // slot 0 belongs to no thread
-constexpr u32 inQueue = 0xFFFF; // owner of a message that lies in, or is on its way to, a receive queue
+constexpr u32 inQueue = 0xFFFF; // the owner of a message in a receive queue, or between two lists
 constexpr u32 noOffset = 0xFFFFFFFF;
 constexpr u32 prefixGuard = 0x62697551; // "Quib"
 constexpr u32 suffixGuard = 0x78657256; // "Vrex"
@@ -29,8 +30,8 @@ constexpr u32 cleanupMagic = 0x1234ABCD;
 constexpr u32 maxCallbacks = 5;
 constexpr u16 firstWarningLimit = 32;
 
-// Names a process in one word, so that it changes at once: the id, and as much of the start time as tells the
-// process from a later one of the same id.
+// Identifies a process in one word, which a single store can change: its id, and the low bits of its start
+// time, which distinguish it from a later process with the same id.
 constexpr u32 processIdBits = 22;
 constexpr u32 processWord(u32 id, u64 start)
 {
@@ -40,22 +41,23 @@ constexpr u32 processWord(u32 id, u64 start)
 // A buffer: this header, the payload, and the suffix guard behind it.
 struct Message {
     u32 prefix;
-    u32 next; // on the list that holds it
+    u32 next; // in its list
     u32 previous;
-    Word<u32> process; // the one that answers for it, as a processWord
+    Word<u32> process; // the responsible one, as a processWord
     u64 queuedAt;      // ticks
     Word<u32> owner;   // slot, 0: a thread without a queue, or inQueue
     u32 sender;
     u32 addressee;
     u16 mask; // size of the block - 1
-    u16 home; // the shelf that it returns to, as homeOf gives it; above that, the account that it is charged
-              // to
+    // The shelf that the block returns to (see homeOf), plus shelfCount times the account that the message is
+    // charged to.
+    u16 home;
     u32 largePayload; // bytes that it has in the pool of large payloads; only while it is charged
     u32 size;         // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
 
-constexpr u32 overhead = sizeof(Message) + 4; // of a payload of full words
+constexpr u32 overhead = sizeof(Message) + 4; // for a payload of whole words
 constexpr u32 maxBlock = 65536;
 
 struct CleanupCallback {
@@ -65,11 +67,11 @@ struct CleanupCallback {
 };
 static_assert(sizeof(CleanupCallback) == 16);
 
-// What senders and the receiver have in common of a slot; see Inbox.h. In a cache line of its own: in the
-// slot, each message sent would take the receiver's lists or mutex away from it.
+// The part of a slot that senders write; see Inbox.h. It has its own cache line, so that sending does not
+// slow down the receiver's access to its lists and mutex.
 struct alignas(64) Inbox {
     std::atomic<u64> word;
-    std::atomic<u32> sleep; // number of the receiver's present sleep; 0: awake, or woken already
+    std::atomic<u32> sleep; // number of the receiver's current sleep; 0: awake, or already woken
     u32 sleeps;
 };
 static_assert(sizeof(Inbox) == 64);
@@ -86,7 +88,7 @@ struct alignas(64) Shelf {
     struct {
         Word<u32> first;
         Word<u32> count;
-        u32 looks; // allocations until the next look at what was returned
+        u32 looks; // allocations until `returned` is checked again
     } kept[orderCount];
     // Newest block in the low half, number of blocks in the high half.
     alignas(64) std::atomic<u64> returned[orderCount];
@@ -116,8 +118,8 @@ struct Slot {
     u32 moving;            // see Inbox.h
     pthread_mutex_t mutex; // guards the lists; never destroyed
     u32 mutexOwner;        // EU id of its last holder
-    Word<u32> threadStart; // tells the thread from a later one of the same number
-    // In place of a condition variable: it holds no state that a killed waiter or sender could leave locked.
+    Word<u32> threadStart; // distinguishes the thread from a later one with the same id
+    // A semaphore, because a killed process could leave a condition variable locked.
     sem_t wakeUp;
     u32 reserved2[4];
     u64 poolAddress; // in the creating process
@@ -130,10 +132,10 @@ struct Slot {
     u16 ownedWarningLimit;
     Word<u32> receiveState; // 0 none, 1 all, 2 selective, 3 all but some
     u32 cleanupFlag;
-    u32 zombie; // its process is stopping and left it to the clean-up
+    u32 zombie; // its process stopped and left the slot to the clean-up
     CleanupCallback callbacks[maxCallbacks];
     u16 callbackCount;
-    u16 removals; // messages that others took from the queue
+    u16 removals; // messages that other threads took from the queue
     u16 reserved3[2];
 };
 static_assert(sizeof(Slot) == 296 && offsetof(Slot, thread) == 0x30 && offsetof(Slot, mutex) == 0x48);
@@ -147,7 +149,7 @@ struct ManagementBlock {
     Slot eus[slotCount];
     u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
     Word<i32> usage[slotCount];            // 0: open, -1: closed; changes under the slot's mutex
-    std::atomic<u32> payloadsNeedCleaning; // some process registered functions for it
+    std::atomic<u32> payloadsNeedCleaning; // 1: a process has cleanup functions
     u64 notOwnedCount;                     // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
     pthread_mutex_t analyserMutex;
@@ -156,7 +158,7 @@ struct ManagementBlock {
     std::atomic<u32> historyNext;
     std::atomic<u32> historyCount;
     std::atomic<u32> historyState; // 0 undecided, 1 off, 2 on
-    u32 pidMax;                    // bound of EU ids
+    u32 pidMax;                    // EU ids are lower
     u64 poolPhysicalAddress;
 };
 static_assert(sizeof(ManagementBlock) == 622776 && offsetof(ManagementBlock, eus) == 0x30);

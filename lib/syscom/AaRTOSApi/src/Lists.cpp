@@ -17,7 +17,8 @@ void report(const char* function, const char* what, u32 rtosId)
         u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
 }
 
-// Walks a list from its head, drops what does not belong there and mends the back links. Gives the tail.
+// Removes messages that don't belong to the list, and repairs the back links and the length. Returns the
+// tail.
 template <class Belongs>
 u32 repairList(u32& head, Word<u16>& length, Belongs belongs)
 {

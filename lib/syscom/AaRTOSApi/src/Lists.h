@@ -1,6 +1,6 @@
 // The two lists of a slot: messages waiting for its thread, oldest first, and messages that it owns, newest
-// first. All calls need the slot's mutex. A single forward link decides whether a message is on a list;
-// everything else can be rebuilt after a process died in between.
+// first. Call all functions with the slot's mutex held. The forward links alone decide which messages are on
+// a list; everything else can be rebuilt from them if a process dies during a change.
 #pragma once
 #include "Sanitizer.h"
 #include "State.h"
@@ -24,7 +24,7 @@ inline bool isCharged(const Message& message)
 {
     return message.home >= shelfCount;
 }
-// For a message that is freed: its node has taken it.
+// Call this when a charged message is freed, because this shows that its node has taken it.
 void returnCharge(Message& message);
 
 inline void orderStores()
@@ -32,7 +32,7 @@ inline void orderStores()
     std::atomic_signal_fence(std::memory_order_seq_cst);
 }
 
-// Both are told when a list passes its warning limit, or is back to normal.
+// True if a list has just passed its warning limit, or has just become short again.
 inline bool grewTooLong(u16 length, u16& limit)
 {
     if (length <= limit)
@@ -81,7 +81,7 @@ inline bool removeFromOwned(Slot& slot, Message* message)
     return backToNormal(--slot.ownedLength, slot.ownedWarningLimit);
 }
 
-// Debug lines about a list's length, once the lock is gone.
+// Debug prints about the length of a list. Call them without the lock.
 void reportLongQueue(u32 rtosId);
 void reportLongOwned(u32 rtosId);
 void reportNormalQueue(u32 rtosId);
@@ -90,9 +90,9 @@ void reportNormalOwned(u32 rtosId);
 // Rebuilds back links, tail and counts from the forward links.
 void repairLists(u32 rtosId);
 
-// Calls visit(message) for the allocated blocks of the index-th part of the pool; false when there is no such
-// part. A released block that is not yet back in the zone is visited too. Needs shmIpcMutex, which may be
-// dropped between parts.
+// Calls visit(message) for the allocated blocks in one part of the pool, also for released ones that are
+// still on a shelf. Returns false if there is no such part. Call it with shmIpcMutex held; you may release
+// the mutex between parts.
 template <class Visit>
 bool visitPart(u32 index, Visit visit)
 {

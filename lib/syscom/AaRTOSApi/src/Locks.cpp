@@ -40,7 +40,7 @@ void reportLockError(const char* function, int error, u32 owner, i32 seconds = 0
 void reportDeadOwner(u32 owner)
 {
     AaCancelGuard cancel;
-    // Who dies before it has noted itself leaves the name of an earlier holder.
+    // If the holder died before it stored its id, this is the id of an earlier holder.
     const bool known = owner != noOffset && !aaThreadAlive(owner);
     reportLockError("rtos_check_and_lock_mutex", EOWNERDEAD, known ? owner : 0);
 }

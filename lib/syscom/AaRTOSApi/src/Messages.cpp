@@ -1,4 +1,4 @@
-// Who a message belongs to: taking it over, and the questions about it.
+// Taking over messages, and reading their sender, owner, addressee and queueing time.
 #include "AaError.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"

@@ -46,7 +46,7 @@ void CNotOwnedMsgCleaner::CleanPayload(Message* message) const
             callbacks_[i].callback(payloadOf(message));
 }
 
-// The pool itself tells which messages this process holds without a thread's queue; no list is kept of them.
+// There is no list of these messages, so this searches the whole pool for those of this process.
 void CNotOwnedMsgCleaner::Clean()
 {
     print.in(__func__).dbg("IN: Clearing list");

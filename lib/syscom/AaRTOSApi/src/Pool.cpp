@@ -10,13 +10,13 @@ namespace AaRtos {
 
 namespace {
 
-// A shelf takes over that many blocks or none: so it looks seldom, and the next block can be fetched early.
-// Of long ones it does not wait for so many.
+// A shelf takes over returned blocks only if there are at least this many. So it rarely has to check, and can
+// fetch the next block early. Of large blocks, fewer are enough.
 constexpr u32 worthTaking(u32 order)
 {
     return std::clamp(64u >> order, 1u, 16u);
 }
-constexpr u32 mostMoved = 64; // into the zone at a time: others wait for the locks
+constexpr u32 mostMoved = 64; // into the zone at once, because other threads wait for the locks
 constexpr u32 largest = orderCount - 1;
 
 u32 orderOf(const Message& message)
@@ -33,7 +33,8 @@ bool isReleased(u32 offset)
     return offset <= u32(msgPoolSize) - sizeof(Message) && messageAt(offset)->prefix == freeGuard;
 }
 
-// Takes the stack of returned blocks over; none of that size is kept. False when there are fewer.
+// Takes over the stack of returned blocks. Call this when no block of this size is kept. Returns false if
+// there are fewer than atLeast.
 bool takeReturned(Shelf& shelf, u32 order, u32 atLeast)
 {
     std::atomic<u64>& returned = shelf.returned[order];
@@ -42,13 +43,13 @@ bool takeReturned(Shelf& shelf, u32 order, u32 atLeast)
         return false;
     do {
         shelf.kept[order].first = u32(seen);
-        shelf.kept[order].count = u32(seen >> 32); // rather counted twice for a moment than not at all
+        shelf.kept[order].count = u32(seen >> 32); // now counted twice, which is better than too few
     } while (!returned.compare_exchange_weak(seen, noOffset));
     return true;
 }
 
-// NULL at the end of the list. A list that somebody wrote over is given up: its blocks come back when the
-// processes end that released them.
+// Returns NULL at the end of the list. Gives up a damaged list: its blocks are freed when the processes that
+// released them have ended.
 Message* firstKept(Shelf& shelf, u32 order)
 {
     const u32 offset = shelf.kept[order].first;
@@ -63,12 +64,13 @@ Message* firstKept(Shelf& shelf, u32 order)
 
 void removeFirst(Shelf& shelf, u32 order, const Message* block)
 {
-    --shelf.kept[order].count; // first: a list is repaired only while it has blocks
+    --shelf.kept[order].count;
     orderStores();
     shelf.kept[order].first = block->next;
 }
 
-// Fills in everything but the links, the prefix guard last: until then the block is still a released one.
+// Fills in everything except the links. The prefix guard comes last, because until then the block counts as
+// released.
 void restart(Message* block, const NewMessage& start)
 {
     const Message& header = start.header;
@@ -97,7 +99,7 @@ Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
         return nullptr;
     restart(block, start);
     removeFirst(shelf, order, block);
-    if (kept.first != noOffset) // the next message is probably like this one
+    if (kept.first != noOffset) // the next message probably has the same size
         eachLine(messageAt(kept.first), start.header.size, fetchToWrite);
     return block;
 }
@@ -110,10 +112,10 @@ Message* firstOf(Shelf& shelf, u32 order)
     return nullptr;
 }
 
-// Moves some blocks of a shelf into the zone. False when it is empty then.
+// Moves some blocks of a shelf into the zone. Returns false when the shelf is empty.
 //
-// The shelf stays locked until they are there: whoever found no room in the zone and gathers too would
-// otherwise find them neither here nor there, and give up.
+// The shelf stays locked meanwhile. Otherwise, another thread that needs a block would find these neither on
+// the shelf nor in the zone, and give up.
 bool clearSome(Shelf& shelf)
 {
     ShelfLock shelfLock(shelf);
@@ -127,11 +129,11 @@ bool clearSome(Shelf& shelf)
             orderStores();
             RTOS_ipcFree(block);
         }
-    shelfLock.unlock(); // the pool's lock reports a dead owner when it ends
+    shelfLock.unlock(); // first, because the end of poolLock may print
     return moved == mostMoved;
 }
 
-// Clears shelf after shelf until that is enough.
+// Clears one shelf after the other until enough() returns true.
 template <class Enough>
 void gather(u32 first, Enough enough)
 {
@@ -140,7 +142,7 @@ void gather(u32 first, Enough enough)
         }
 }
 
-// Blocks move meanwhile. Those that are taken over are counted twice rather than not at all.
+// Other threads move blocks meanwhile. So some blocks may be counted twice, but none is left out.
 u64 pagesOnShelves()
 {
     u64 pages = 0;
@@ -153,8 +155,8 @@ u64 pagesOnShelves()
     return pages;
 }
 
-// The shelves first: what comes into the zone meanwhile is counted twice rather than not at all, since too
-// low a figure turns messages from outside away.
+// Counts the shelves first: blocks that move into the zone meanwhile are counted twice, not left out. Too low
+// a number would refuse messages from outside.
 u64 freePages()
 {
     const u64 onShelves = rtos_tables == nullptr ? 0 : pagesOnShelves();
@@ -162,8 +164,8 @@ u64 freePages()
     return std::min(onShelves + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
 }
 
-// Whether a block of that order can be taken and leaves one block of the largest size to the daemon, and
-// another to input when an application asks. Only compares, so it does without the lock.
+// True if taking a block of this order leaves a block of the largest size for the daemon, and if an
+// application asks, another one for input. Works without the lock, because it only compares values.
 __attribute__((no_sanitize("thread"))) bool zoneHasRoom(u32 order)
 {
     const FreeBlock& list = rtos_ipcZone->area[largest].list;
@@ -205,8 +207,8 @@ void repairShelf(Shelf& shelf)
 {
     for (u32 order = 0; order < orderCount; ++order) {
         Word<u32>& first = shelf.kept[order].first;
-        // The holder may have died before it had taken the returned blocks over, or with one of them half
-        // handed out.
+        // The process may have died before it took over the returned blocks, or while it handed out one of
+        // them.
         const u64 returned = shelf.returned[order];
         u32 left = u32(returned >> 32);
         for (u32 at = u32(returned); left != 0 && isReleased(at); at = messageAt(at)->next, --left)
@@ -263,7 +265,7 @@ void gatherPool()
 
 bool poolHasFree(u64 bytes)
 {
-    const u64 pages = bytes / pageSize; // the zone alone mostly has enough
+    const u64 pages = bytes / pageSize; // usually, the zone alone has enough
     return rtos_ipcZone == nullptr || rtos_ipcZone->freePages > pages || freePages() > pages;
 }
 
@@ -274,7 +276,7 @@ bool poolHasRoom(u64 reserve, u64 size)
     const auto hasBlock = [order = RTOS_ipcGetOrderForChunk(size + overhead)] { return zoneHasRoom(order); };
     if (!attached() || hasBlock()) [[likely]]
         return true;
-    if (rtos_isInterrupted()) // by this signal's handler, maybe with the zone half changed
+    if (rtos_isInterrupted()) // in a signal handler; the zone may be half changed
         return false;
     gather(0, hasBlock);
     return hasBlock();

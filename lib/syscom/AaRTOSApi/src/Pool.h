@@ -1,19 +1,21 @@
-// Blocks for messages, on top of the zone.
+// Blocks for messages, on top of the zone (Zone.h).
 //
-// A released block goes home, to the shelf that the thread which allocated it shares with few others: onto a
-// stack there (returned), without a lock. When a thread's shelf has no block of the size left (kept), it
-// takes that stack over. So a stream of messages costs its two ends no lock in common, and unrelated threads
-// do not meet at all; only what a thread needs beyond that comes from the zone, under shmIpcMutex. Messages
-// of threads without a queue always do.
+// A released block returns to the shelf of the thread that allocated it. Few threads share a shelf. The block
+// is pushed onto a stack there (`returned`), without a lock. When a thread's shelf has no block of the needed
+// size left (`kept`), the thread takes over this stack. So the two ends of a stream of messages share no
+// lock, and unrelated threads don't disturb each other. Only additional blocks come from the zone, under
+// shmIpcMutex. Threads without a queue always use the zone.
 //
-// Blocks on a shelf count as free, and go back into the zone when it has no room left (gatherPool). Some go
-// back earlier, when much lies there and the zone would break up another of its largest blocks: each message
-// that is kept pins the block that it was cut from, and soon no long one would fit.
+// Blocks on a shelf count as free. They go back into the zone when it has no room left (gatherPool). Some go
+// back earlier, if many blocks are on shelves and the zone would have to split one of its largest blocks:
+// each block on a shelf prevents the larger block that it is a part of from becoming whole again, and soon no
+// long message would fit.
 //
-// AaRTOSLargeBlocks.h says who may take the last blocks.
+// AaRTOSLargeBlocks.h says which processes may take the last blocks.
 //
-// They keep their allocation bit and the number of the process that released them, and begin with the guard
-// of a free block. If that process dies before a block is on the stack, the clean-up finds it by these.
+// A block on a shelf keeps its allocation bit and the number of the process that released it, and begins with
+// the guard of a free block. If this process dies before the block is on the stack, the clean-up finds the
+// block by these.
 #pragma once
 #include "Lists.h"
 
@@ -27,17 +29,17 @@ struct NewMessage {
 static_assert(sizeof(NewMessage) == 64);
 
 void initShelf(Shelf& shelf);
-// After a holder of its mutex died.
+// Call this after a holder of the shelf's mutex has died.
 void repairShelf(Shelf& shelf);
 
-// NULL when there is no room. Call it with no lock held.
+// Returns NULL if there is no room. Call it without a lock.
 Message* takeFromPool(const NewMessage& start);
-// Takes a message that this process answers for and that begins with the guard of a free block.
+// Releases a carried message that begins with the guard of a free block.
 void giveToPool(Message* message);
 
-// All that lies on the shelves goes back into the zone. Needs that no lock is held.
+// Moves all blocks from the shelves into the zone. Call it without a lock.
 void gatherPool();
-// After a holder of shmIpcMutex died; false when the pool is damaged.
+// Call this after a holder of shmIpcMutex has died. Returns false if the pool is damaged.
 bool repairPool();
 
 } // namespace AaRtos

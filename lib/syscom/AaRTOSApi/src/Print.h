@@ -1,4 +1,4 @@
-// Prints of the transport. None of them stands under a lock.
+// Prints of the transport. State.h lists the locks under which nothing may print.
 #pragma once
 #include "AaLightPrint.h"
 #include "AaSysComLightLogger.h"
@@ -9,7 +9,8 @@ constexpr AaLightPrint print{aaRadKey("AaRTOSApi")};
 
 void printLine(u32 mode, const char* format, ...) AA_PRINTF(2, 3); // 0 log, 1 shell
 
-// Debug lines on the way of a message stand behind this: one load while they are switched off.
+// Check this before a debug print in code that handles every message. It costs one load while the prints are
+// off.
 extern const SFlagCacheInfo* debugFlag;
 inline bool debugging()
 {

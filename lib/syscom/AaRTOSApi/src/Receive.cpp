@@ -31,21 +31,21 @@ u32 stateOf(const u16* filter)
     return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3;
 }
 
-// The slot shows what its thread waits for, until the wait ends in whatever way.
+// Clears the slot's receive state when the call ends, also if the thread ends in it.
 struct ReceiveState {
     Slot& slot;
     ~ReceiveState() { slot.receiveState = 0; }
 };
 
-// Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody
-// else took a message in the meantime.
+// How far the receiver has searched its queue. It continues there, unless another thread has taken a message
+// meanwhile.
 struct Place {
     u32 last = noOffset;
     u16 removals = 0;
 };
 
-// The first message that the filter takes. Guards are checked on the way; a damaged message is left in
-// broken.
+// Returns the first message that passes the filter, or NULL. The search ends at a damaged message, which is
+// returned in `broken`.
 Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
 {
     bool known = place.last != noOffset && place.removals == slot.removals;
@@ -63,7 +63,7 @@ Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broke
     return nullptr;
 }
 
-// The same in the inbox, when the queue has nothing for the filter.
+// The same, but also searches the inbox if the queue has no such message.
 Message* findOrCollect(Slot& slot, const u16* filter, Place& place, Message*& broken, bool& tooLong)
 {
     Message* message = find(slot, filter, place, broken);
@@ -88,14 +88,15 @@ void* handOver(Message* message, u32* size)
     return payloadOf(message);
 }
 
-// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way. A
-// thread learns from its last waits whether that pays: it costs a few microseconds, and nothing when messages
-// come seldom. Two threads that both sleep between their answers find out by a longer try of one of them, now
-// and then. All times in ns.
+// A receiver first waits for a moment without sleeping. If the message is already on its way, this saves two
+// system calls. A thread learns from its last waits whether this is worth it, so it costs a few microseconds
+// at most, and nothing if messages are rare. If two threads exchange messages and both sleep each time, one
+// of them now and then tries a longer wait, to find out whether they could do without sleeping. All times are
+// in ns.
 constexpr u32 usualWait = 5000;
 constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
 
-// True when something came in time.
+// Returns true if a message came in time.
 bool watch(const Slot& slot)
 {
     ThreadState& me = thisThread;
@@ -114,7 +115,8 @@ bool watch(const Slot& slot)
 
 void learnFromSleep(u64 time)
 {
-    constexpr u32 shortSleep = 1000000, longestTry = 200000; // a busy machine wakes a thread that late
+    // On a busy machine, waking a thread takes up to longestTry.
+    constexpr u32 shortSleep = 1000000, longestTry = 200000;
     ThreadState& me = thisThread;
     me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
     if (severalProcessors && me.patience == 0 && me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
@@ -124,8 +126,8 @@ void learnFromSleep(u64 time)
     }
 }
 
-// Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
-// on.
+// Sleeps until a sender wakes the slot's thread. This is a cancellation point. Returns false when the time is
+// up, or on an error.
 bool sleep(Slot& slot, const timespec* until)
 {
     u64 start = AaTicks64Get();
@@ -138,7 +140,8 @@ bool sleep(Slot& slot, const timespec* until)
     return error == 0 || error == EINTR;
 }
 
-// From now on senders wake the thread. False when one was faster. The numbers differ and are never 0.
+// Makes senders wake the thread from now on. Returns false if a message has come already. Successive sleeps
+// have different numbers, which are never 0.
 bool announceSleep(Slot& slot)
 {
     Inbox& inbox = inboxOf(slot);
@@ -149,7 +152,7 @@ bool announceSleep(Slot& slot)
     return false;
 }
 
-// Moves a message from the thread's queue to those that it owns, and gives up the lock.
+// Moves a message from the thread's queue to its owned list, and releases the lock.
 void takeFound(SlotLock& lock, u32 rtosId, Message* message, bool longQueue)
 {
     Slot& slot = rtos_core->eus[rtosId];
@@ -200,9 +203,10 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         }
         woken = asleep;
         if (asleep && eeShutdownFlag != 2)
-            mayWait = sleep(slot, until); // else one last look
+            mayWait = sleep(slot, until); // false: look once more
         awake = asleep ? thisThread.patience != 0 : watch(slot);
-        // Messages that the filter leaves can keep the thread from ever sleeping until its time is up.
+        // Messages that don't pass the filter can keep the thread from sleeping, so the time is also checked
+        // here.
         if (until != nullptr && filter[0] != 0 && aaNow() >= aaNanoseconds(*until))
             mayWait = false;
     }

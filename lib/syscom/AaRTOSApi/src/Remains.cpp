@@ -1,9 +1,9 @@
-// What threads and processes leave behind when they end without a word: slots, messages, ids.
+// Cleans up the slots, messages and ids of threads and processes that ended without releasing them.
 //
-// A slot changes hands under its mutex: the cleaning thread enters itself as the one that answers for the
-// slot and for every message on its lists. A cleaner that dies is so cleaned up after like anybody else, and
-// several may work side by side. Only when no list holds a message of a dead process any more are its other
-// messages freed: those it carried, or held without a queue.
+// The cleaning thread takes over a slot with its mutex held: it enters itself as responsible for the slot and
+// for all messages on its lists. If it dies, too, the next clean-up handles the slot like any other. So
+// several clean-ups may run at once. The other messages of a dead process, which it carried or held without a
+// queue, are freed afterwards, when no list contains a message of a dead process any more.
 #include "AaRTOSApi.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -16,8 +16,8 @@ namespace AaRtos {
 
 namespace {
 
-// The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or
-// dead for all of it.
+// The processes that a clean-up has found. It checks once, before it changes anything, which of them are
+// dead, and keeps to this result.
 class Processes {
 public:
     void note(u32 process)
@@ -31,7 +31,7 @@ public:
             if (slot.euId != 0)
                 note(slot.process);
     }
-    bool judge() // whether any is dead
+    bool judge() // true if any is dead
     {
         bool any = false;
         for (u32 i = 0; i < count_; ++i)
@@ -49,7 +49,7 @@ private:
         u32 process;
         bool dead;
     };
-    static constexpr u32 mostAtOnce = 1024; // the next clean-up takes the rest
+    static constexpr u32 mostAtOnce = 1024; // the next clean-up handles the others
 
     const Known* find(u32 process) const
     {
@@ -83,7 +83,7 @@ bool abandoned(const Slot& slot, const Processes& processes)
            !aaSameStart(aaThreadStartTime(slot.eeId, slot.threadId), slot.threadStart, 32);
 }
 
-// False when somebody else was faster.
+// Returns false if another thread has taken over the slot.
 bool takeOver(u32 rtosId, const Holder& from)
 {
     Slot& slot = rtos_core->eus[rtosId];
@@ -113,7 +113,7 @@ void cleanSlot(u32 rtosId, bool ownProcess)
               "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName);
 }
 
-// Holds the pool's mutex for a part of it at a time.
+// Visits all blocks. Holds the pool's mutex only for one part at a time.
 template <class Visit>
 void everyBlock(Visit visit)
 {
@@ -124,14 +124,15 @@ void everyBlock(Visit visit)
     }
 }
 
-// Frees the messages that dead processes answered for and that are on no list.
+// Frees the messages of dead processes that are on no list.
 void freeOrphans(const Processes& processes)
 {
-    // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message
-    // half way on its list, or in the queue of a thread that nobody woke.
+    // Messages in an inbox still name the sender's process, so move them to the queues first. A dead process
+    // may also have left a list half changed, which SlotLock repairs, or a message in the queue of a thread
+    // that was not woken.
     for (u32 id = 1; id < slotCount; ++id) {
         Slot& slot = rtos_core->eus[id];
-        SlotLock lock(id); // also of a slot that is about to close
+        SlotLock lock(id); // also if the slot is about to close
         collect(slot);
         u32 sleep = slot.queueHead != noOffset ? inboxOf(slot).sleep.load() : 0;
         lock.unlock();
@@ -139,7 +140,7 @@ void freeOrphans(const Processes& processes)
             wake(slot, sleep);
     }
 
-    gatherPool(); // what is left of released blocks is on no list
+    gatherPool(); // released blocks that are left now are on no list
     everyBlock([&](Message& message) {
         if (message.prefix != freeGuard || !processes.dead(message.process))
             return;
@@ -164,8 +165,8 @@ void findLostIds()
             AaGpuEuIdFifo_Free(freeIds(), id); // does nothing for an id that is free already
 }
 
-// Closes the slots that isZombie() chooses, and gives their number. What messages refer to can only be
-// released by a process that knows how (mayDrop); others leave them to it.
+// Closes the slots for which isZombie() returns true, and returns their number. mayDrop: this process may
+// clean the payloads of other processes' messages; otherwise, it closes only its own slots.
 template <class Test>
 u32 cleanSlots(bool mayDrop, Test isZombie)
 {
@@ -174,7 +175,7 @@ u32 cleanSlots(bool mayDrop, Test isZombie)
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
             continue;
-        std::atomic_thread_fence(std::memory_order_acquire); // the rest was written before
+        std::atomic_thread_fence(std::memory_order_acquire); // the other fields are older
         const Holder holder(slot);
         const bool ownProcess = slot.process == thisProcess.word;
         if ((ownProcess || mayDrop) && isZombie(slot) && takeOver(id, holder)) {
@@ -209,7 +210,8 @@ void disownFormerProgram()
 {
     const u32 start = thisProcess.word >> processIdBits;
     const u32 former = processWord(thisProcess.id, start == 0); // any other start time
-    // First what it held without a queue: the slots call for the clean-up.
+    // The messages without a queue first: as soon as a slot is marked, another process may begin the
+    // clean-up.
     everyBlock([=](Message& message) {
         if (message.prefix == prefixGuard && message.owner == 0 && message.process == thisProcess.word)
             message.process = former;

@@ -1,5 +1,5 @@
-// AddressSanitizer knows nothing of the pool's blocks. A build with it marks, in the receiving process, what lies
-// behind a received payload, so that reading too far is noticed there as it is on the heap.
+// AddressSanitizer does not know the blocks of the pool. So a build with it marks the bytes after a received
+// payload as invalid in the receiving process, and then finds reads beyond the end as on the heap.
 #pragma once
 #include "Layout.h"
 #ifdef __SANITIZE_ADDRESS__
@@ -11,7 +11,7 @@
 
 namespace AaRtos {
 
-// The whole block is the process's own again: it goes on to somebody else, or is used anew.
+// Makes the whole block valid again, before it is sent, freed or used again.
 inline void openBlock([[maybe_unused]] const Message* message)
 {
 #ifdef __SANITIZE_ADDRESS__

@@ -12,7 +12,7 @@ using namespace AaRtos;
 
 namespace {
 
-// Prints on their way to the logging service are dropped while it cannot keep up.
+// Messages that carry log lines are dropped while the logging service cannot keep up.
 constexpr u16 printDumpMessage = 0x0976, compressedPrintDumpMessage = 0x102D;
 constexpr u16 overloadStart = 201, overloadEnd = 10; // messages in its queue
 
@@ -75,8 +75,8 @@ void warnOwnerClosed(const char* function, u32 owner)
               function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
 }
 
-// Puts a carried message into the addressee's inbox and wakes the thread when it sleeps. False when its queue
-// is closed or the slot serves another thread by now.
+// Puts a carried message into the addressee's inbox and wakes the thread if it sleeps. Returns false if the
+// queue is closed or the slot belongs to another thread now.
 bool deliver(Message* message, u32 to, u32 addresseeEu)
 {
     Slot& slot = rtos_core->eus[to];
@@ -88,7 +88,7 @@ bool deliver(Message* message, u32 to, u32 addresseeEu)
     return true;
 }
 
-// Puts a carried message onto the addressee's owned list.
+// Adds a carried message to the addressee's owned list. Returns false in the same cases.
 bool grant(Message* message, u32 to, u32 addresseeEu)
 {
     Slot& slot = rtos_core->eus[to];
@@ -103,7 +103,7 @@ bool grant(Message* message, u32 to, u32 addresseeEu)
     return true;
 }
 
-// Frees the messages whose handles are given and clears these.
+// Frees the given messages and clears their handles.
 void discard(void** message, void** granted = nullptr)
 {
     for (void** handle : {message, granted})
@@ -111,7 +111,8 @@ void discard(void** message, void** granted = nullptr)
             rtos_destroy_message(messageOf(std::exchange(*handle, nullptr)), Unread::Yes);
 }
 
-// A pair with a broken message is not sent; the other one of the pair is freed.
+// Returns true if the message is damaged or released. In this case, frees the other message of the pair and
+// clears both handles.
 bool refuseBroken(void** handle, void** otherHandle)
 {
     Message* message = messageOf(*handle);
@@ -126,7 +127,7 @@ bool refuseBroken(void** handle, void** otherHandle)
     return true;
 }
 
-// Who owns both messages. Nobody, with a print, when they cannot be sent together.
+// Returns the owner of both messages. If they cannot be sent together, prints the reason and returns nothing.
 std::optional<u32> commonOwner(void** handle, void** grantedHandle, u32 to)
 {
     const bool complete =
@@ -138,7 +139,7 @@ std::optional<u32> commonOwner(void** handle, void** grantedHandle, u32 to)
                   i32(to), i32(thisThread.rtosId));
         aaReport(aaCodeSysComInvalid, "AaRTOSApi: Invalid parameters");
         if (complete)
-            *grantedHandle = nullptr; // it is freed once
+            *grantedHandle = nullptr; // so that it is freed only once
         return {};
     }
     if (!isOpen(to)) {
@@ -277,6 +278,6 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     warnNoQueue(grantName, to);
     dropCarried(message);
-    if (!isGranted) // else it went with the addressee's queue
+    if (!isGranted) // otherwise, it was freed with the addressee's queue
         dropCarried(granted);
 }

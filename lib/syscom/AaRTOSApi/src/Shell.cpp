@@ -27,7 +27,7 @@ i32 printShortUsage(const char* title, const char* command)
     return -1;
 }
 
-// Hexadecimal with 0x in front, else decimal.
+// The number is hexadecimal if it begins with 0x, otherwise decimal.
 bool parseEuId(const char* text, u32& euId)
 {
     char* end = nullptr;
@@ -37,7 +37,7 @@ bool parseEuId(const char* text, u32& euId)
     return end != text && *end == '\0' && errno == 0 && value <= 0xFFFFFFFF;
 }
 
-// Returns how many there are.
+// Calls print for each thread that has a queue. Returns their number.
 template <class Print>
 i32 printEus(Print print)
 {

@@ -54,10 +54,10 @@ constexpr u32 defaultPoolMegabytes = 4;
 constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-// How long a stop waits for threads, and when it cancels those that have made no call until then. They may
-// have been in a destructor, or writing a file.
+// A stop waits for threads as long as endOfThreads. After timeToCall, it cancels those that have made no
+// call, for example because they are in a destructor or write a file.
 constexpr u64 endOfThreads = aaSecond * 3 / 2, timeToCall = aaSecond;
-constexpr u32 poolFromDevice = 1; // state of the device library's memory
+constexpr u32 poolFromDevice = 1; // AaPEXO_cma_getState(): the device library provides the pool
 
 std::atomic<u32> exitingThread{0}; // see exitFollows
 
@@ -88,7 +88,8 @@ u32 readPidMax()
     return value;
 }
 
-// A new, zeroed object. Processes of an earlier run keep the one that they have mapped.
+// Creates and maps an object filled with zeros. Processes of an earlier run keep the one that they have
+// mapped.
 void* createObject(const char* name, size_t size)
 {
     return aaCreateSharedObject(name, size) ? OpenAndMapShmObj(name, size) : nullptr;
@@ -97,7 +98,7 @@ void* createObject(const char* name, size_t size)
 template <class T>
 void map(T*& object, const char* name, size_t size)
 {
-    if (object == nullptr) // else this process has created it
+    if (object == nullptr) // otherwise, this process has created it
         object = static_cast<T*>(OpenAndMapShmObj(name, size));
 }
 
@@ -119,7 +120,7 @@ void createPool()
         std::memset(address, 0, size_t(msgPoolSize));
 }
 
-// The size is the one that the CE chose; it stands at the start of the pool.
+// Maps the pool. Its size, which the CE has chosen, is stored at its beginning.
 void mapPool()
 {
     if (AaPEXO_cma_getState() == poolFromDevice) {
@@ -157,7 +158,7 @@ void learnProcess()
     thisProcess = {id, processWord(id, aaThreadStartTime(id))};
 }
 
-// A child that goes on without exec is a process without queues.
+// A child that continues without exec begins as a process without queues.
 void afterFork()
 {
     learnProcess();
@@ -190,8 +191,9 @@ bool threadLives(const Slot& slot)
     return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
-// Wakes the threads that wait for messages: their call ends them. Later cancels the others that have a queue,
-// but not the first one, and none where the process ends anyway.
+// Ends the process's other threads that have a queue. Wakes those that wait for messages: their call then
+// ends them. Later cancels the others, except the process's first thread, and none if the process is about to
+// exit.
 void endThreads()
 {
     auto ownSlots = [](auto visit) {
@@ -220,7 +222,7 @@ void endThreads()
     };
     while (someAreLeft() && aaNow() < begun + endOfThreads)
         usleep(1000);
-    // What a thread still uses is left to the clean-up that follows the end of the process.
+    // Slots of threads that still run are left to the clean-up after the end of the process.
     ownSlots([](u32 id, Slot& slot) {
         print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
                                u32(slot.euId), slot.euName);
@@ -255,8 +257,8 @@ bool isExitNear()
     return exitingThread != 0;
 }
 
-// Blocks if the process is about to end. Returns where cancellation is off: the thread may hold a lock that the
-// stop needs.
+// Blocks if the process is about to end. But if the thread has disabled cancellation, this returns, because
+// the thread may hold a lock that the stop needs.
 static void awaitExit()
 {
     int cancellation;
@@ -412,7 +414,7 @@ void RTOS_LateInit()
               u32(msgPoolSize), static_cast<unsigned long>(sizeof(Message)));
 }
 
-// The shared objects stay mapped: a thread that could not be ended may still look at them.
+// The shared objects stay mapped, because a thread that could not be ended may still use them.
 void RTOS_ExitEe()
 {
     print.inf("%s: entered", __func__);
@@ -421,7 +423,7 @@ void RTOS_ExitEe()
     AaCancelGuard cancel;
     atexit(RTOS_EUCleanupNotify); // a thread that runs exit() has to reach its end
     if (eeShutdownFlag.exchange(2) == 2)
-        return; // another thread is at it
+        return; // another thread does this
     endThreads();
     NotOwnedMsgC.Clean();
     rtos_cleanup_zombie_eus(0);

@@ -1,11 +1,11 @@
-// What a process and a thread keep of the transport, and the locks of the node.
+// The transport's state in a process and in a thread, and the node's locks.
 //
-// Locks, in this order; none is held while something prints, sleeps or calls back:
+// Take the locks in this order, and don't print, sleep or call cleanup functions while you hold one:
 //   a slot's mutex   its receive queue and owned list; never two at once
 //   shmIpcMutex      the pool and the counters of messages without an owner
-//   analyserMutex    one report of the pool at a time; taken with none of the others held, and may print
-// The guard of the free slot ids (AaGpuEuIdFifo) and a shelf's mutex (see Pool.h) are taken with none of them
-// held; under the latter only shmIpcMutex may follow.
+//   analyserMutex    one report about the pool at a time, which may print; take it without any other lock
+// Take the lock of the free slot ids (AaGpuEuIdFifo) and a shelf's mutex (see Pool.h) without any of these.
+// While you hold a shelf's mutex, you may only take shmIpcMutex.
 #pragma once
 #include "AaGuards.h"
 #include "Layout.h"
@@ -26,7 +26,7 @@ extern std::atomic<u32> forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
 extern bool severalProcessors;
-extern bool isDaemon; // this process made what the node shares
+extern bool isDaemon; // this process has created the shared objects
 
 struct Process {
     u32 id;
@@ -40,7 +40,7 @@ struct Sent {
     u32 count;
     u32 offsets[8];
 
-    // The one that lies eight back, or this one.
+    // Adds a message. Returns the one that was sent eight messages earlier, or this one.
     u32 add(u32 slot, u32 offset)
     {
         if (slot != to) {
@@ -62,7 +62,7 @@ struct ThreadState {
     bool exitAnnounced;
     bool isEnding; // see endThread
     bool reportingPool;
-    u32 patience;    // how long to wait awake for a message, in ns
+    u32 patience;    // how long to wait for a message without sleeping, in ns
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
     u32 working;
@@ -70,8 +70,8 @@ struct ThreadState {
 };
 extern thread_local constinit ThreadState thisThread;
 
-// Lives while its thread works on the pool or on a queue. A signal handler that interrupts it there has to do
-// without messages.
+// Exists while its thread changes the pool or a queue. A signal handler that interrupts the thread meanwhile
+// cannot use messages.
 class Working {
 public:
     Working()
@@ -92,11 +92,11 @@ private:
     u32 one_ = 1;
 };
 
-bool refusedToHandler(const char* function); // true, with a print, in such a signal handler
+bool refusedToHandler(const char* function); // prints and returns true in such a signal handler
 
 inline bool attached()
 {
-    return online.load(std::memory_order_acquire); // with the mappings
+    return online.load(std::memory_order_acquire); // then the mappings are complete
 }
 inline bool isOpen(u32 rtosId)
 {
@@ -125,8 +125,8 @@ inline Message* messageAt(u32 offset)
     return reinterpret_cast<Message*>(ipcMsgPool + offset);
 }
 
-// Holds a mutex of the node for a scope. If the last owner died, the data is repaired, and the destructor
-// reports that. So a second lock must be destroyed before the first one.
+// Holds a mutex of the node for a scope. If its last owner died, the constructor repairs the data, and the
+// destructor prints this. So unlock an outer lock before the inner one is destroyed.
 class NodeLock {
 public:
     ~NodeLock();
@@ -135,7 +135,7 @@ public:
     void unlock(); // early
 
 protected:
-    // calls: how assertions name lock and unlock
+    // calls: the assertion texts for lock and unlock
     NodeLock(pthread_mutex_t& mutex, u32& lastOwner, const char* const* calls);
     u32 deadOwner_ = 0;
 
@@ -146,7 +146,7 @@ private:
     bool held_ = true;
 };
 
-// For a slot's lists. The slot may have been closed, or given to another thread, before it was locked.
+// Protects a slot's lists. Then check whether the slot is still open and belongs to the same thread.
 class SlotLock : public NodeLock {
 public:
     explicit SlotLock(u32 rtosId);
@@ -162,8 +162,8 @@ public:
     explicit ShelfLock(Shelf& shelf);
 };
 
-// Holds analyserMutex; waits for it at most 5 seconds, and then reports beside the other one: when something
-// runs out, many report at once, and one of them may be halted.
+// Holds analyserMutex, so that reports don't mix: when the pool is exhausted, many threads report it at once.
+// After 5 seconds, it continues without the mutex, because the holder may have been stopped.
 class AnalyserLock {
 public:
     AnalyserLock();
@@ -175,12 +175,12 @@ private:
     bool held_;
 };
 
-// 1 from the stop of the transport on. Any thread but the first then ends itself on its first call, unless it
-// has announced its end.
+// Returns 1 if the transport has stopped. Ends the calling thread at its first call after the stop, unless it
+// is the process's first thread or has announced its end.
 u32 rtos_check_shutdown();
 bool refused(const char* function);
-// Begins a call that may end its thread. True if the call has to fail: the transport stops or does not run, or
-// the caller is a signal handler that interrupts another call.
+// Call this at the beginning of calls that may end their thread. Returns true if the call must fail: the
+// transport does not run, or the caller is a signal handler that interrupts another call.
 inline bool blocked(const char* function)
 {
     if (refusedToHandler(function)) [[unlikely]]

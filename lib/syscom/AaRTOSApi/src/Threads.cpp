@@ -20,11 +20,11 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u64 cancelled = 1; // in the place of a slot's pthread_t
+constexpr u64 cancelled = 1; // stored instead of a slot's pthread_t
 
-// The kernel knows a thread for a moment longer than its pthread_t exists. So one that ends without giving up
-// its queue takes that out of its slot first. Without a lock: a signal handler that calls exit() comes here
-// too.
+// When a thread ends without destroying its queue, this removes its pthread_t from the slot, because the
+// kernel lists a thread for a moment longer than its pthread_t is valid. Uses no lock, because a signal
+// handler that calls exit() also runs this.
 struct HandleInSlot {
     ~HandleInSlot()
     {
@@ -38,7 +38,7 @@ struct HandleInSlot {
     }
 };
 
-// 0 when there is none, or when the process stops.
+// Returns 0 if no slot is free, or if the process stops.
 u32 takeSlot(u32 euId, u32 threadStart)
 {
     AaMutexLock noStop(msgQueueCleanupLock);
@@ -60,7 +60,7 @@ u32 takeSlot(u32 euId, u32 threadStart)
     return id;
 }
 
-// 0, with a print, when all are in use.
+// Cleans up if no slot is free. Prints an error and returns 0 if all are in use.
 u32 findSlot(u32 euId)
 {
     const u32 threadStart = u32(aaThreadStartTime(thisProcess.id, euId));
@@ -68,7 +68,8 @@ u32 findSlot(u32 euId)
     if (rtosId != 0 || eeShutdownFlag == 2)
         return rtosId;
     rtos_cleanup_zombie_eus(1);
-    // Many may look for a slot at once, and only one of them cleans up after a dead thread.
+    // Several threads may look for a slot at once, but only one of them cleans up after a dead thread. So
+    // wait while a slot is being closed.
     const auto isAnyClosing = [] {
         return std::ranges::any_of(rtos_core->eus, [](const Slot& slot) {
             return slot.euId != 0 && !isOpen(u32(&slot - rtos_core->eus));
@@ -155,7 +156,8 @@ void openQueue(u32 rtosId)
     openInbox(slot);
 }
 
-// The oldest message that waits for or belongs to the slot, taken out of it.
+// Takes a message out of the slot: from its queue, or if this is empty, from its owned list. Returns NULL if
+// there is none.
 Message* takeAny(u32 rtosId)
 {
     Slot& slot = rtos_core->eus[rtosId];
@@ -215,7 +217,7 @@ void closeSlot(u32 rtosId, bool runCallbacks)
     if (rtos_get_rtos_id(slot.euId) == rtosId)
         rtos_set_rtos_id(slot.euId, 0);
     FreeIdsLock lock;
-    slot.euId = 0; // first: without it the rest means nothing
+    slot.euId = 0; // first, because it marks the other fields as valid
     std::atomic_thread_fence(std::memory_order_release);
     slot.eeId = 0;
     slot.callbackCount = 0;
@@ -329,7 +331,7 @@ void RTOS_msgQueueDestroy()
         print.in(__func__).dbg("EU queue with euid: %u, rtosid: %u was destroyed", me.euId, rtosId);
     }
     me.rtosId = me.euId = 0;
-    me.cached = nullptr; // it went with the queue
+    me.cached = nullptr; // it was freed with the queue
 }
 
 void RTOS_EUCleanupNotify()

@@ -1,4 +1,4 @@
-// The thread table: threads that have a queue, and what is left of those that ended without giving it up.
+// The table of threads that have a queue, and of those that ended without destroying it.
 #pragma once
 #include "AaGpuIdFifo.h"
 #include "AaRTOSApi.h"
@@ -11,8 +11,8 @@ inline AaGpuEuIdFifo* freeIds()
     return reinterpret_cast<AaGpuEuIdFifo*>(rtos_core->freeIds);
 }
 
-// A free id lies in the ring, a used one's slot has an EU id; both change together. An id in neither place
-// was lost by a process that died in between.
+// Protects the free slot ids. A free id is in the ring; the slot of a used one has an EU id. Both change
+// together. An id in neither place was lost when a process died in between.
 class FreeIdsLock {
 public:
     FreeIdsLock() { AaGpuEuIdFifo_LockMutex(); }
@@ -21,27 +21,27 @@ public:
     FreeIdsLock& operator=(const FreeIdsLock&) = delete;
 };
 
-// Held while a thread of this process gets a queue or gives it up, and while the stop ends those that have
-// one: none of them can be gone before its turn.
+// Held while a thread of this process creates or destroys its queue, and while the stop ends the threads that
+// have one, so that none of them disappears meanwhile.
 extern std::mutex msgQueueCleanupLock;
 
-// Cancels the slot's thread, one of this process, unless that was done or it is about to end anyhow. Returns
-// 0 or an errno.
+// Cancels the slot's thread, which belongs to this process, unless it was cancelled before or is about to
+// end. Returns 0 or an errno.
 int cancelThread(u32 rtosId);
 bool isCancelled(u32 rtosId);           // by cancelThread
-extern std::atomic<u32> beingCancelled; // the slot whose pthread_t that uses just now
+extern std::atomic<u32> beingCancelled; // the slot whose pthread_t it is using
 
-// Empties a slot that belongs to this process or to nobody any more, and hands it back.
+// Frees a slot and its messages. The slot must belong to this process, or have been taken over by it.
 void closeSlot(u32 rtosId, bool runCallbacks);
 
-// Exec keeps a process's number and start time. What the former program left, queues and messages, counts as a
-// dead process's from now on. Who cleans up after those also frees what the messages refer to; this process does
-// not know yet how.
+// Makes the queues and messages that this process had before an exec count as those of a dead process,
+// because exec keeps its id and start time. Another process then cleans them up with their payloads: this one
+// has no cleanup functions yet.
 void disownFormerProgram();
 
 void rtos_print_all_processes(u32 mode); // 0 log, 1 shell
 
-// Writes who holds the pool to the log.
+// Logs which threads use the pool.
 void RTOS_poolAnalyser(u32 entries, u32 severity);
 
 } // namespace AaRtos

@@ -21,7 +21,8 @@ static_assert(mapsOffset == 608 && sizeof(FreeArea) == 64);
 
 u64 usageFactor = 0; // 2^33 / pages
 
-// What never changes, kept in this process: in the zone it shares cache lines with what others write.
+// Copies of values that never change. In the zone, they share cache lines with values that other processes
+// write.
 u64 totalPages = 0, pageOffset = 0;
 u8* pairMaps[orderCount];
 u8* allocationMaps[orderCount];
@@ -51,12 +52,12 @@ u64 pageOf(const void* address)
     return ((offsetOf(address) - pageOffset) >> 8) & 0xFFFFFF;
 }
 
-// Whoever has a block may look at its own bits without the lock.
+// The owner of a block may read the block's bits without the lock.
 bool testBit(const u8* map, u64 bit)
 {
     return (__atomic_load_n(map + (bit >> 3), __ATOMIC_RELAXED) >> (bit & 7) & 1) != 0;
 }
-bool toggleBit(u8* map, u64 bit) // the value before
+bool toggleBit(u8* map, u64 bit) // returns the value before
 {
     u8 *byte = map + (bit >> 3), before = __atomic_load_n(byte, __ATOMIC_RELAXED);
     u8 mask = u8(1u << (bit & 7));
@@ -104,8 +105,8 @@ i32 allocatedOrder(u64 page)
     return -1;
 }
 
-// Who writes behind the end of a message may hit a free block. Its links are not followed: the lists are made
-// anew. True when that was necessary.
+// Returns true if the free block was damaged, for example by a write beyond the end of a message. The free
+// lists have then been rebuilt, without using the block's links.
 bool mendIfDamaged(const FreeBlock& block)
 {
     if (block.prefix == freePrefix && block.suffix == freeSuffix)
@@ -114,7 +115,7 @@ bool mendIfDamaged(const FreeBlock& block)
     return true;
 }
 
-// Takes a free block out of the lists; the lower halves of a bigger one stay free.
+// Takes a free block out of the lists. If a larger one has to be split, its lower halves stay free.
 void* take(u32 order)
 {
     Zone& zone = *rtos_ipcZone;
@@ -222,7 +223,7 @@ void RTOS_ipcInitCe(void* pool, u64 size)
     rtos_ipcZone = static_cast<Zone*>(pool);
     Zone& zone = *rtos_ipcZone;
     zone.size = size;
-    // Sized for every page of the pool, so also for those that the maps themselves take.
+    // The maps have bits for all pages of the pool, also for those that the maps themselves use.
     u64 offset = mapsOffset, lastPage = (size >> 8) - 1;
     for (u32 order = 0; order < orderCount - 1; ++order) {
         zone.area[order].pairMap = offset;

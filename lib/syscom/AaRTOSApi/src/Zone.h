@@ -1,10 +1,9 @@
-// The buddy allocator of the message pool: pages of 256 bytes, blocks of 1 to 256 pages. Its book-keeping
-// lies at the start of the pool and is linked by offsets, so one process may allocate a block and another one
-// free it. Callers hold shmIpcMutex.
+// The buddy allocator of the message pool: pages of 256 bytes, blocks of 1 to 256 pages. Its data is at the
+// start of the pool and uses offsets, so that one process can allocate a block and another one free it. Call
+// the functions with shmIpcMutex held.
 //
-// The allocation maps are the truth: a block belongs to somebody from the moment its bit is set until it is
-// cleared. Free lists and pair maps follow from them, and are rebuilt from them when a process died in
-// between.
+// A block is allocated as long as its bit in the allocation maps is set. If a process dies during a change,
+// the free lists and pair maps are rebuilt from the allocation maps.
 #pragma once
 #include "Word.h"
 
@@ -13,19 +12,20 @@ void RTOS_ipcInitEe(void* pool);
 u32 RTOS_ipcGetOrderForChunk(u64 size);
 u64 RTOS_ipcGetAllocatedSize(u64 size);
 
-// A block that begins with the given bytes from the moment it counts as allocated; NULL when there is none.
+// Returns a block, or NULL. The given bytes are written to its beginning before it counts as allocated.
 void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize);
 
-// Order of the allocated block that starts at the address, else negative.
+// Returns the order of the allocated block that starts at the address, or -1. likely: the order to check
+// first.
 i32 RTOS_ipcOrderOf(const void* address, u32 likely = 0);
-bool RTOS_ipcFree(void* address); // false when there is no such block
-// Tells about an address that is no allocated block's; ends the process when it lies outside the pages.
-// Without a lock.
+bool RTOS_ipcFree(void* address); // false if there is no such block
+// Reports an attempt to free an address at which no allocated block starts. Ends the process if the address
+// is outside the pages. Call it without a lock.
 void RTOS_ipcReportFree(void* address);
 
 u32 RTOS_ipcPercentOf(u64 pages);
 constexpr u32 freeGuard = 0x544F524F;        // "TORO": a free block begins with it
-u32 RTOS_ipcIsBuffFree(const void* address); // a block that was released, not a damaged one
+u32 RTOS_ipcIsBuffFree(const void* address); // 1: released, so not damaged
 
 namespace AaRtos {
 
@@ -41,9 +41,9 @@ struct FreeBlock {
 
 struct FreeArea {
     FreeBlock list; // circular
-    u64 pairMap;    // a bit per pair of buddies: exactly one of them is free
+    u64 pairMap;    // one bit for each pair of buddies: 1 if exactly one of them is free
     u64 pairMapSize;
-    u64 allocationMap; // a bit per block: handed out as a whole
+    u64 allocationMap; // one bit for each block: 1 if it is allocated as a whole
     u64 allocationMapSize;
 };
 
@@ -57,15 +57,15 @@ struct Zone {
 
 extern Zone* rtos_ipcZone;
 
-// Order of the free block that the next block of this order is, or is cut from; orderCount for none. To see
-// what is likely it does without the lock.
+// Returns the order of the free block from which the next block of this order will be taken, or orderCount if
+// there is none. Without the lock, the result is only an estimate.
 u32 zoneOrderFor(u32 order);
 
-// Builds free lists and pair maps from the allocation maps. False when these cannot be true.
+// Rebuilds free lists and pair maps from the allocation maps. Returns false if these are damaged.
 bool zoneRebuild();
 
-// Calls visit(block) for each allocated block whose bit lies in the index-th word of the allocation maps;
-// false when there is no such word. Callers may drop shmIpcMutex between two words.
+// Calls visit(context, block) for each allocated block whose bit is in one 64-bit word of the allocation
+// maps. Returns false if there is no such word. You may release shmIpcMutex between two words.
 using ZoneVisitor = void (*)(void* context, void* block);
 bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context);
 
