@@ -2,8 +2,9 @@
 
    A message is one buffer of the node's shared pool: a 16-byte header and the payload. Its handle is the
    header's address. One EU owns a message at a time; sending hands it over without a copy. Calls that send,
-   free or replace a message take a pointer to the handle and clear or update it, the others take the handle.
-   Time-outs are in microseconds; AASYSCOM_WAIT_FOREVER waits without limit.
+   free or replace a message take a pointer to the handle and clear or update it; the others take the handle.
+   Time-outs are in microseconds, rounded to milliseconds: 500 or less do not wait. AASYSCOM_WAIT_FOREVER
+   waits without limit.
 
    An EU is reached through its CPIDs. A short-lived client writes:
 
@@ -59,12 +60,13 @@ AA_API void AaSysComMsgSetPayloadSize(void** message, u32 size); /* may replace 
 AA_API void AaSysComMsgShrinkPayloadSize(void** message, u32 size);
 
 /* Sending always clears the handle. A message that cannot be delivered is destroyed and recorded in the drop
-   history. A message needs a sender. The C forms copy data into a message and send it; 1: success. */
+   history. A message needs a sender. Priorities have no effect. The C forms copy data into a message and send
+   it; they return 1 on success. */
 AA_API void AaSysComMsgSend(void** message);
 AA_API void AaSysComMsgSendS(void** message, TAaSysComSicad sender);
 AA_API void AaSysComMsgSendWithPriority(void** message, u32 priority);
 AA_API void AaSysComMsgSendWithSocketFiltering(void** message); /* never through the kernel socket link */
-AA_API void AaSysComMsgSendViaLink(void** message, u32 unused, u32 linkId);
+AA_API void AaSysComMsgSendViaLink(void** message, u32 unused, u32 linkId); /* linkId: the link's CPID */
 AA_API u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
                             TAaSysComSicad sender, u32 bigEndian);
 AA_API u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
@@ -72,10 +74,10 @@ AA_API u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAa
 AA_API void AaSysComMsgEcho(void** message);                             /* back to its sender */
 AA_API void AaSysComMsgForward(void** message, TAaSysComSicad receiver); /* its receiver becomes the sender */
 AA_API void AaSysComMsgRelay(void** message, TAaSysComSicad receiver);   /* keeps the sender */
-AA_API void AaSysComMsgRedirect(void** message, TAaSysComSicad address);
+AA_API void AaSysComMsgRedirect(void** message, TAaSysComSicad address); /* to a CPID of this node */
 
-/* Receiving returns NULL when the time is up. A filter is a u16 count, followed by that many message ids. The
-   shutdown message passes every filter. */
+/* Receiving returns NULL when the time is up. A filter is a u16 count, followed by that many message ids; a
+   count of 0 selects all messages. The shutdown message always passes. */
 AA_API void* AaSysComMsgReceive(u32 timeout);
 AA_API void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter);
 AA_API void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver,
@@ -99,14 +101,15 @@ AA_API u32 AaSysComMsgGetPayloadSizeExt(const void* message); /* of any message 
 AA_API u32 AaSysComMsgIsLarge(const void* message);
 AA_API void* AaSysComMsgGetBulkMsg(void* message); /* the message as it is sent */
 AA_API u32 AaSysComMsgGetBulkMsgLength(const void* message);
-AA_API void* AaSysComSicMsgGetMessage(void* message);
+AA_API void* AaSysComSicMsgGetMessage(void* message); /* NULL for a large message */
 AA_API u32 AaSysComSicMsgGetLength(const void* message);
 AA_API void* AaSysComMsgGetPtrFromPayload(void* payload);
 AA_API u32 AaSysComMsgGetMaxPayload(void);
 AA_API u32 AaSysComMsgGetMaxHeaderSize(void);
 
-/* MEF: 0 normal, 1 large, 3 with trailer. APF, the payload's byte order: 0 the host's, 1 foreign 32-bit words
-   (converted on delivery), 2 big-endian, 3 little-endian. MTM: a mark for the IP gateway. */
+/* MEF: 0 normal, 1 large, 3 with trailer; only 0 can be set, which removes the trailer. APF, the payload's
+   byte order: 0 the host's, 1 foreign 32-bit words (converted on delivery), 2 big-endian, 3 little-endian.
+   MTM 1: the UDPCP gateway sends the message without acknowledgement. The TTL is 15 if a message has none. */
 AA_API u32 AaSysComMsgGetMef(const void* message);
 AA_API void AaSysComMsgSetMef(void* message, u32 mef);
 AA_API u32 AaSysComMsgGetApf(const void* message);
@@ -118,18 +121,19 @@ AA_API void AaSysComMsgResetTraceFlag(void* message);
 AA_API void* AaSysComMsgGetTrailer(void* message);
 AA_API u32 AaSysComMsgGetTtlValue(const void* message);
 AA_API void AaSysComMsgSetTtlValue(void* message, u32 ttl);
-AA_API u32 AaSysComMsgCheckTtl(void* message); /* counts it down */
-AA_API u32 AaSysComMsgIsCrcOk(const void* message);
+AA_API u32 AaSysComMsgCheckTtl(void* message);      /* counts it down and returns it */
+AA_API u32 AaSysComMsgIsCrcOk(const void* message); /* always 1 */
 AA_API void AaSysComMsgSetDscp(void* message, u32 dscp);
 AA_API u32 AaSysComMsgGetDscp(const void* message, u8* dscp); /* returns 0 if there is one */
 AA_API void AaSysComMsgClearDscp(void* message);
 AA_API void AaSysComMsgSetDeliveryOrderBit(void* message);
 AA_API void AaSysComMsgClearDeliveryOrderBit(void* message);
 AA_API u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message);
-AA_API void AaSysComMsgSetIdGroup(void* message, u32 group); /* without effect */
+AA_API void AaSysComMsgSetIdGroup(void* message, u32 group); /* without effect; Get returns 0 */
 AA_API u32 AaSysComMsgGetIdGroup(const void* message);
 
-/* Byte order. If AaSysComIsHostAndMsgEndianSame returns 0, the fields of the message have to be swapped. */
+/* Byte order. If AaSysComIsHostAndMsgEndianSame returns 0, the fields of the message have to be swapped. The
+   last two functions convert a whole payload, and destroy the message if they cannot. */
 AA_API u32 AaSysComIsHostAndMsgEndianSame(const void* message);
 AA_API void AaSysComEnd16Swap(void* firstField, u32 count);
 AA_API void AaSysComEnd32Swap(void* firstField, u32 count);
@@ -178,7 +182,8 @@ AA_API u32 AaSysComOwnNidIsSet(void);
 AA_API u32 AaSysComMsgQueueCreate(void);
 AA_API void AaSysComMsgQueueDelete(void);
 AA_API u32 AaSysComMsgQueueExists(void);
-/* Queue and address in one step; returns 1 on success. *cpid is the CPID to register, or 0 for a free one. */
+/* Queue and address in one step; returns 1 on success. *cpid is the CPID to register, or 0 for a free one.
+   Set *queueCreated to 0 before. UnInit releases both again. */
 AA_API u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API void AaSysComEuEnableCleanup(void); /* the EU gets the shutdown message and ends itself */
@@ -195,7 +200,8 @@ AA_API i32 AaSysComGetIpcMessagePoolTotalSize(void);
 AA_API i32 AaSysComGetIpcMessagePoolFreeSize(void);
 AA_API u32 AaSysComGetIpcLargeMessagePoolUsage(void); /* always 0 */
 
-/* These create an EU and return when it has its queue. They return 0, or the process service's error. */
+/* These create an EU and return when it has its queue. They return 0, or the process service's error. The EU
+   gets a copy of the argument, or with argumentSize 0 the pointer itself. */
 AA_API u32 AaSysComEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                     u32 stackSize, TAaProEuPriority priority, const void* argument,
                                     u32 argumentSize);
@@ -210,14 +216,14 @@ AA_API u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* na
                                                 i32 niceness, const void* argument, u32 argumentSize);
 
 /* Routes to other nodes. A link is an EU that sends messages to other nodes. A hop assigns a destination to a
-   link. 0 means failure. AaSysComHopRegister also returns 0 if the hop already exists; AaSysComHopGetId
-   returns its id. */
+   link. A bind lets the kernel socket link also receive messages for another node id. 0 means failure.
+   AaSysComHopRegister also returns 0 if the hop already exists; AaSysComHopGetId finds its id. */
 AA_API u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea,
                                 u32 maxPduSize);
 AA_API u32 AaSysComLinkDeregister(u32 linkId);
 AA_API u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId);
 AA_API u32 AaSysComHopDeregister(u32 hopId);
-/* 0 found, 1 invalid CPID, 2 invalid node id, 3 unknown link, 4 not found. */
+/* The two GetId functions return 0 found, 1 invalid CPID, 2 invalid node id, 3 unknown link, 4 not found. */
 AA_API u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId);
 AA_API void AaSysComHopAttachQos(u32 hopId, u32 qos);
 AA_API u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops); /* returns their number */
@@ -227,12 +233,13 @@ AA_API u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId
 /* Removes a bind from the table. Returns its id, or 0 if there is none. The link keeps its socket. */
 AA_API u32 AaSysComRoutingTableRemoveBind(u32 bindId);
 
-/* The drop history: messages that could not be delivered. */
+/* The drop history: messages that could not be delivered. Set *copy to NULL before you get a copy. It begins
+   with the oldest record. */
 AA_API void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major,
                                          i32 minor);
 AA_API u32 AaSysComMsgDropHistoryGetSize(void);
 AA_API u32 AaSysComMsgDropHistoryGetPoolSize(void);
-AA_API u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy); /* oldest first */
+AA_API u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy);
 AA_API void AaSysComMsgDropHistoryFreeListCopy(SAaSysComMsgDropHistoryElement** copy);
 typedef i32 (*TAaSysComMsgDropHistoryVisitor)(const SAaSysComMsgDropHistoryElement* record, void* context);
 AA_API u32 AaSysComMsgDropHistoryPrintAll(TAaSysComMsgDropHistoryVisitor visitor, void* context);
@@ -241,14 +248,15 @@ AA_API u32 AaSysComMsgDropHistoryHistoryElementAsString(char* buffer, u32 size,
                                                         u32 verbose);
 AA_API const char* AaSysComMsgDropHistoryGetErrorTypeAsString(u32 kind);
 
-/* Subscribers get an AASYSCOM_COMM_ERROR_NOTIF_MSG for every message that a link could not deliver. The
-   results are 1 on success. */
+/* Subscribers get an AASYSCOM_COMM_ERROR_NOTIF_MSG for every message that a link could not deliver.
+   Registering and deregistering return 1 on success. Reporting an error destroys the message. */
 AA_API u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber);
 AA_API u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber);
 AA_API void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message);
 
 /* Listeners for this process's message events (2 sent, 3 received, 4 created, 5 destroyed) and statistics
-   events. */
+   events. Only one thread at a time may change them. Set always returns 0; Remove returns 1 if the listener
+   was set. */
 typedef void (*TAaSysComMsgEventListener)(u32 event, void* message);
 typedef void (*TAaSysComStatisticListener)(u32 event, u32 value);
 AA_API u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener);
@@ -261,7 +269,8 @@ AA_API void AaSysComCountStatisticsEnable(void);
 AA_API void AaSysComGwStatsEnable(void);
 AA_API void AaSysComGwStatsDisable(void);
 
-/* How many messages the whole node has sent, by message id and by sending EU. */
+/* How many messages the whole node has sent, by message id and by sending EU. Counted while R&D parameter
+   0x3F0031 is set. */
 AA_API u32 AaSysComMsgStatsGetMessageSendCounter(TAaSysComMsgId id);
 AA_API u32 AaSysComMsgStatsGetMessageSendByEuidCounter(u32 euId);
 AA_API u32 AaSysComMsgStatsGetMaxEuid(void);

@@ -4,7 +4,7 @@
 //     constinit AaServiceEu service({"ExampleThread", {EXAMPLE_CPID}, 2048, 12}, serve);
 //     if (service.start() == AaServiceEu::Start::NoCpid) ...
 //
-// start() waits for the registration. Whatever takes time or needs other services belongs into serve().
+// start() waits for the registration. Do everything that takes time or needs other services in serve().
 #pragma once
 #include "AaSysComServer.h"
 

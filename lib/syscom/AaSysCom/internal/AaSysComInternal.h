@@ -211,10 +211,10 @@ enum class AaSysComDrop : u32 {
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);
 // True if a line about a lost or late message should be logged now. Call this only if you then log the line.
-// A peer may be away for months, so each line is logged at most once in five seconds for each node, after the
-// number of lines left out. Messages from the log service and from the local broker get one line a minute:
-// log lines are messages too, so a line about a lost one could cause the next, and the broker calls a missing
-// master until it is back.
+// A peer may be away for months, so each line is logged at most once in five seconds for each node, and an
+// extra line says how many were left out. Lost messages of the log service and of the local broker get one
+// line a minute: log lines are messages too, so a line about a lost one could cause the next, and the broker
+// calls a missing master until it is back.
 bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::source_location::current());
 // The same for a line about refused input, because a peer can send any amount of it.
 bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());

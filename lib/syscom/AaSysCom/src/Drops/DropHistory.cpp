@@ -255,7 +255,8 @@ void AaSysComMsgDropHistoryExitEe()
 
 namespace {
 
-using Line = std::tuple<const char*, u32, u32>; // file, line and node; or a tireless sender's CPID
+// A log line: file, line number and node. For a sender that never stops sending, only its CPID.
+using Line = std::tuple<const char*, u32, u32>;
 
 bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
 {

@@ -14,7 +14,7 @@ static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
         return {};
     const AaSysComOwnerMark mark = owners[cpid];
     return mark.euId == euId ? mark
-                             : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // it is just changing
+                             : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // still registering
 }
 
 AaSysComClient::AaSysComClient(TAaSysComSicad address)

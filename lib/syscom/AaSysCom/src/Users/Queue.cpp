@@ -147,7 +147,8 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
         return 0;
     u32 result = 1;
     const u32 owner = aaSysComCpidOwner(*cpid);
-    const bool hasSuccessor = owner && AaRtos::processOfEu(owner) != AaProEeCurrent(); // of a new instance
+    // Another process may have taken over the CPID, for example a new instance of the same service.
+    const bool hasSuccessor = owner && AaRtos::processOfEu(owner) != AaProEeCurrent();
     if (!hasSuccessor && (AaSysComUserDeregister(*cpid) != *cpid || !*cpid)) {
         userPrint.err("%s: User (Cpid: %d) can not be deregistered", __func__, *cpid);
         result = 0;

@@ -29,7 +29,8 @@ void markOwner(u32 cpid, u32 euId, u32 startTime)
         owners[cpid] = {euId, startTime};
 }
 
-// The EU id in the owner mark of a released CPID, while a late answer may come. startTime: of the release.
+// The owner mark of a released CPID for which a late answer may come has this EU id, and the time of the
+// release (in seconds) instead of a start time.
 constexpr u32 expectsLateAnswer = aaSysComCpidFree;
 
 u32 secondsNow()
@@ -95,7 +96,7 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        for (const bool takesAny : {false, true}) // those with late answers only if necessary
+        for (const bool takesAny : {false, true}) // CPIDs that may get a late answer come last
             for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
                 u32 expected = aaSysComCpidFree;
                 if (cpids[cpid] != expected || (!takesAny && mayGetLateAnswer(cpid)))
