@@ -65,9 +65,9 @@ typedef struct SAaFileDirNode {
 } SAaFileDirNode;
 
 /* Streams. Modes are those of fopen ("r", "w+b", ...). Opening returns NULL on failure. With AaFileOpenErrno,
-   *error is then the errno, or 0 if the path or mode is invalid. "/safe/" encrypts its files with the board's
-   keys in /etc/keys.d. Such a file can only be read or written from start to end, with "r" or "w", and its
-   size is that of the encrypted file. */
+   *error is then the errno, or 0 if the path or mode is invalid or the path is a directory. "/safe/" encrypts
+   its files with the board's keys in /etc/keys.d. Such a file can only be read or written from start to end,
+   with "r" or "w", and its size is that of the encrypted file. */
 AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
 AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
 /* A file can be open this way only once on the whole node. Until it is closed, all other calls return NULL
@@ -110,7 +110,7 @@ AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with its contents */
 AA_API bool AaFileDirExists(const char* path);       /* follows links */
 AA_API bool AaFileExists(const char* path);          /* false for a directory, true for a dangling link */
 AA_API EAaFileRet AaFileRemove(const char* path);    /* EAaFileRet_Error if it does not exist */
-AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
+AA_API EAaFileRet AaFileRename(const char* source, const char* destination); /* within one volume */
 AA_API int AaFileCreateSymbLink(const char* target, const char* link);
 AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);
 AA_API bool AaFileIsSymbLink(const char* path);

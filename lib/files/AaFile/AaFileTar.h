@@ -1,5 +1,5 @@
-/* Tar archives of files on volumes. The system's tar program makes and unpacks them. Each call waits until it
-   has ended and returns 0, or -1; the files of a failed run are not removed. */
+/* Tar archives of files on volumes. The system's tar program makes and unpacks them. Each call waits for the
+   end of this program and returns 0, or -1. After a failure, the files that were already written stay. */
 #ifndef AA_FILE_TAR_H
 #define AA_FILE_TAR_H
 

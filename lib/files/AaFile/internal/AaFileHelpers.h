@@ -1,4 +1,4 @@
-// What the library's other services ask about files on volumes.
+// Functions about files on volumes, for the library's other services.
 #pragma once
 #include "AaFile.h"
 #include "AaGuards.h"
@@ -12,8 +12,8 @@ bool aaFileIsFiletype(const char* path, AaFileType type); // links are not follo
 i64 aaFileGetDirSize(const char* path);
 EAaFileRet aaFileConvertStat(const struct stat* native, SAaFileStat* stat);
 bool aaFileIsSeekInVolumePossible(const char* path);
-// Whether the file is on the encrypted volume. It then cannot seek, is larger than its content, and its
-// native stream carries encrypted bytes.
+// True if the file is on the encrypted volume. Such a file does not support AaFileSeek, is larger than its
+// content, and its native stream contains encrypted bytes.
 bool aaFileIsEncrypted(const char* path);
 
 // Both functions follow links and print nothing. Special files are FIFOs, sockets and devices: opening or

@@ -32,8 +32,8 @@ protected:
     AaDescriptor places_; // the shared object, in which each path has one byte to lock
 };
 
-// Held from the first look at an archive until it is unpacked. Otherwise, another archive could bring links
-// in between, if it is unpacked into the same folder or into one below or above it.
+// Held from the first look at an archive until it is unpacked. Otherwise, another archive that is unpacked
+// into the same folder, or into one below or above it, could create links there meanwhile.
 struct AaFileUnpacking : AaFileWriteLock {
     explicit AaFileUnpacking(const std::string& folder); // a native path
 };

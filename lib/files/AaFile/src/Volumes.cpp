@@ -20,7 +20,7 @@ const SAaFileVolume aaFileVolumes[EAaFileVolume_Invalid] = {
     {"/pns/", "sys.fs.pns.path", &aaFileStdioVolumes[EAaFileVolume_Pns]},
 };
 
-// The volume of paths that don't begin with '/'. The parameter counts the volumes in an order of its own.
+// The volume of paths that don't begin with '/'. The parameter numbers the volumes in a different order.
 static u32 defaultVolume()
 {
     static constexpr u32 parameter = aaRadKey("AaFileDefaultVolume");

@@ -125,8 +125,8 @@ EAaFileRet copyData(const char* function, const char* source, const char* destin
                   failure.error);
         return failure.error == ENOENT ? EAaFileRet_NotFound : EAaFileRet_Error;
     }
-    // Without the set-id bits. They would give the rights of the user who copies to a program of another
-    // user.
+    // Leave out the set-id bits. Otherwise, a copied program of another user would run with the rights of the
+    // user who copies it.
     const mode_t mode = status.mode & ACCESSPERMS;
     AaDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | openFlags, mode));
     if (!to) {

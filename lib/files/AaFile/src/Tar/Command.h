@@ -1,5 +1,5 @@
-// One run of tar or gzip, without a shell. Its output and errors go to the Linux system log. With takeLine,
-// its output goes there instead, and errors are dropped.
+// One run of tar or gzip, without a shell. Its output and errors go to the Linux system log. If takeLine is
+// set, this function gets the output instead, and errors are dropped.
 #pragma once
 #include "AaFilePrint.h"
 #include <functional>

@@ -85,7 +85,7 @@ bool Creation::execTarCreateCmd() const
     std::string folder = tarPath(__func__, "relative path ", base);
     if (file.empty() || folder.empty())
         return false;
-    // After "--", tar takes no name for an option.
+    // After "--", tar treats no name as an option.
     TarCommand command{__func__, {"tar", gzip ? "-czf" : "-cf", file, "-C", folder, "--"}};
     if (!folder.ends_with('/'))
         folder += '/';
