@@ -52,8 +52,8 @@ AA_API void AaFileVerifyHashCleanup(void** context);
 
 AA_API bool AaFileIsSecureEnvironment(void);
 
-/* Call this before signing. Applications do so when they start; the daemon does not. Returns 0, or -1 on a
-   board without a crypto agent. */
+/* Connects the process to the board's crypto agent, which has the keys for signing. The library calls this at
+   the start of an application, but not of the daemon. Returns 0, or -1 on a board without a crypto agent. */
 AA_API i32 AaFileVerificationInit(void);
 
 #endif

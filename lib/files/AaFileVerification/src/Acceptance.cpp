@@ -10,7 +10,8 @@ static bool isTrustedSigner(const valmora::X509Certificate& signer)
     return !address.empty() && signer.GetEmail().find(address) != String_t::npos;
 }
 
-// Without the board's key, it is unknown who signed, so every signer but the trusted one is refused.
+// If the board's public key can't be read, it is unknown whether this board signed the file. So only the
+// trusted signer is accepted then.
 static int judge(const valmora::X509Certificate& signer, bool wantsBoard)
 {
     try {
