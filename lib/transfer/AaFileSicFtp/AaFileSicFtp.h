@@ -1,6 +1,6 @@
 /* Transfers files between nodes over SysCom. The daemon of every node serves the node's volumes. Any thread
    of any process may call these functions; each call blocks until it is done. Paths are volume paths of at
-   most 239 characters. remoteNode may be the own node.
+   most 239 characters, or 234 for the destination of a transfer. remoteNode may be the own node.
 
    A transfer writes "NAME.part" and renames it at its end. It never replaces an existing file. If a process
    is killed during an upload, the remote node refuses the file's name for up to half a minute
@@ -81,7 +81,7 @@ AA_API EAaFileSicFtpRet AaFileSicFtpListRecursive(TAaSysComNid remoteNode, const
 
 AA_API void AaFileSicFtpPrintCallstack(u32 severity, u32 featureId, const char* functionName);
 
-/* Settings of this process, in bytes and microseconds. */
+/* Settings of this process, in bytes and microseconds. Each transfer sets the first two from tags. */
 AA_API u32 aaFileSicFtpMaxChunkSize;
 AA_API u32 aaFileSicFtpMaxBlockSize;
 AA_API u32 aaFileSicFtpClientTimeout;

@@ -1,5 +1,5 @@
 // Copies can take many minutes, so a second EU makes them. The server puts jobs into one queue and gets them
-// back, with their results, from another. A message tells it when there is a result.
+// back, with their results, from another. A message notifies the server of each result.
 #pragma once
 #include "TransferMap.h"
 #include <deque>

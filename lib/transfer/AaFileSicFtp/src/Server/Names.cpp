@@ -50,7 +50,7 @@ Result Server::aaSicFtpCreateDir(const Name& name) const
     return changeDir(__func__, "CREATE_DIR", Action::CreateDir, "create", AaFileCreateDir, name);
 }
 
-// This question is answered even during a transfer.
+// Answers even during a transfer.
 Result Server::aaSicFtpExists(const Name& name, u32& type) const
 {
     print.dbg("%s(): AAFILE_SICFTP_EXISTS_REQ_MSG: path=\"%s\"", __func__, name.text);
