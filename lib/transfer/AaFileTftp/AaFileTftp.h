@@ -9,10 +9,10 @@
    A node's server serves only its own node and clients in 192.168.0.0/16. It accepts files from the clients
    in the daemon's tag "qox.service.aafile.tftp.server.putwhitelist" ("any": all).
 
-   Without the parameter, a value comes from the tag "qox.service.aafile.tftp.client.port" (69), ".blocksize"
-   (1428) or ".timeout" (30 seconds in all). timeout is the length of one wait in seconds, retries is how
-   often a packet is sent again, and blksize is 8 to 65464. If an error ends the transfer, rfc1350ErrorCode
-   and errorMessage (of 1 to 512 bytes) receive it. */
+   A function without a parameter for the port, the block size or the time-out takes the value from the tag
+   "qox.service.aafile.tftp.client.port" (69), ".blocksize" (1428) or ".timeout" (30 seconds in all). timeout
+   is the length of one wait in seconds, retries is how often a packet is sent again, and blksize is 8 to
+   65464. If an error ends the transfer, rfc1350ErrorCode and errorMessage (of 1 to 512 bytes) receive it. */
 #ifndef AA_FILE_TFTP_H
 #define AA_FILE_TFTP_H
 
