@@ -11,8 +11,8 @@
 namespace ftp {
 namespace {
 
-// libcurl is loaded with the first session. It needs about 25 other libraries; loading them all took a third
-// of each process's start.
+// libcurl is loaded with the first session. It needs about 25 other libraries, and loading them would take a
+// third of the time in which a process starts.
 struct Curl {
     struct Function {
         void* address;

@@ -14,8 +14,9 @@ namespace {
 
 constexpr char euName[] = "AaFileFtpClientProxy";
 
-std::mutex
-    serving; // held for a request, because an ending EU and a new one may meet; the observer never takes it
+// Held while a request is served, because an ending EU and a new one may overlap. The tag observer never
+// takes it.
+std::mutex serving;
 AaStopOrder stopOrder;
 
 // The sessions of other nodes, by their ids in the daemon's session table. Other nodes can't use the daemon's
