@@ -41,8 +41,9 @@ typedef struct SAaNetFTPVsftpdOptions {
 AA_API u32 AaNetFTPVsftpdOptionsInit(SAaNetFTPVsftpdOptions* options); /* to values that set no option */
 
 /* An FTP account can access only its working directory, a native path of at most 388 characters without ":".
-   It may only read there, except in "/raml". Its name consists of letters and digits. Its password has 1 to
-   128 characters; "anonymous" needs none. */
+   It may only read there. The two "InRaml" calls create an account that may also write, in "/raml";
+   "anonymous" may write there too. The name consists of letters and digits. The password has 1 to 128
+   characters; "anonymous" needs none. */
 AA_API EAaNetStatus AaNetFTPConfigureAddUser(const char* username, const char* password,
                                              const char* workingDirectory);
 AA_API EAaNetStatus AaNetFTPConfigureAddUserInRaml(const char* username, const char* password);
@@ -63,7 +64,8 @@ AA_API EAaNetStatus AaNetSftpDeleteUser();
 #endif
 
 /* The built-in accounts. A new password has 8 to 128 characters. The old one is not checked if it is NULL or
-   empty. If the new password is refused, *msgError may contain an explanation; release it with AaMemUnRef. */
+   empty. If the new password is refused, the "Verbose" call may set *msgError to an explanation, which you
+   release with AaMemUnRef. Otherwise, it leaves *msgError unchanged, so set it to NULL before. */
 AA_API EAaNetStatus AaNetUserChangePassword(const char* username, const char* oldPassword,
                                             const char* newPassword);
 AA_API EAaNetStatus AaNetUserChangePasswordVerbose(const char* username, const char* oldPassword,
@@ -92,8 +94,9 @@ AA_API EAaNetRet AaNetRestrictedRootAccessDisable(void);
 AA_API EAaNetRet AaNetShellSetTimeout(u32 timeoutSeconds); /* for idle login shells, at most 86400 */
 
 struct group;
-/* Returns the group of the node's processes and of FTP accounts. The tag "qox.service.aanet.group" names it;
-   otherwise, it is "root". Returns NULL if the group does not exist. */
+/* Returns the group of the node's processes and of FTP accounts: the one that the tag
+   "qox.service.aanet.group" names, or "root" if that tag is unset or names no existing group. Returns NULL if
+   "root" does not exist either. */
 AA_API const struct group* AaNetGetGroupId(void);
 
 /* Only the start-up service calls this. */
