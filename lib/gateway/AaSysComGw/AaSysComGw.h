@@ -21,12 +21,16 @@ AA_API u32 AaSysComGwAddRoute(const char* remoteAddress, TAaSysComNid remoteNode
                               int* masterPort);
 AA_API u32 AaSysComGwAddRouteSCTP(const char* remoteAddress, TAaSysComNid remoteNode,
                                   const char* localAddress, int* masterPort);
-AA_API u32 AaSysComGwRemoveRoute(u32 routeId); /* 1: removed, or it did not exist; 0: failed */
-AA_API u32 AaSysComGwGetIpAddressFromNid(TAaSysComNid node, char* address); /* 16 bytes; 1: found */
+/* Only for routes of the IP gateway. 1: the route was removed, or did not exist; 0: failed. */
+AA_API u32 AaSysComGwRemoveRoute(u32 routeId);
+/* Writes the IP address of the route to this node, at most 16 bytes, and returns 1. An IPv6 address that is
+   too long becomes an empty text. Returns 0 if no route was found. */
+AA_API u32 AaSysComGwGetIpAddressFromNid(TAaSysComNid node, char* address);
 AA_API bool AaSysComGwIsGwRouteId(u32 routeId); /* false: the kernel gateway has it */
 
-/* The subscriber gets AASYSCOM_GW_ROUTE_STATUS_IND_MSG when the route's link changes. UDP routes have no
-   link. A subscriber with hundreds of unread messages only gets the newest status, when it has read them. */
+/* The subscriber gets AASYSCOM_GW_ROUTE_STATUS_IND_MSG when the route's link changes. The kernel gateway also
+   sends the present status at once, if it is known. UDP routes of the IP gateway have no link, so subscribing
+   fails. A subscriber with hundreds of unread messages only gets the newest status, when it has read them. */
 AA_API EAaSysComGwStatus AaSysComGwSubscribeForEvents(u32 routeId, TAaSysComSicad subscriber);
 AA_API EAaSysComGwStatus AaSysComGwUnsubscribeFromEvents(u32 routeId, TAaSysComSicad subscriber);
 /* The same for the connections of a TCP default route, with AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG. */
@@ -38,7 +42,9 @@ AA_API EAaSysComGwStatus AaSysComGwUnsubscribeFromEventsDefRoute(SAaSysComGwIpAd
                                                                  TAaSysComSicad subscriber,
                                                                  u32 transactionId);
 
-/* Returns all routes in an AaSysComGwRouteInfoReplyExt. own: an address of the calling EU. 0: success. */
+/* Sets *copy to the list of all routes: an AaSysComGwRouteInfoReplyExt with the counts of the whole list.
+   own: an address of the calling EU, which gets the list in up to ten messages and waits at most 1 s for
+   each. Returns 0 on success. */
 AA_API u32 GetRouteListCopy(TAaSysComSicad own, void** copy);
 AA_API void FreeRouteListCopy(void** copy);
 

@@ -64,7 +64,8 @@ typedef enum EAaSysComGwProtocol AASYSCOM_GW_WORD {
 } EAaSysComGwProtocol;
 
 typedef enum ERetainMsgHeader AASYSCOM_GW_WORD {
-    ERetainMsgHeader_No = 0, /* only the payload is sent; the route there adds a header */
+    /* Only the payload is sent. The receiving node's route adds a header. */
+    ERetainMsgHeader_No = 0,
     ERetainMsgHeader_Yes = 1
 } ERetainMsgHeader;
 
@@ -126,8 +127,9 @@ typedef struct SAaSysComGwIpAddressExt {
     EAaSysComGwIpVer ipVersion;
 } SAaSysComGwIpAddressExt;
 
-/* For the three oldest requests. If the word is 0x10000 or more, the port is in its upper half, and also in
-   that of the reply. */
+/* The three oldest requests contain these endpoints, for IPv4 only. Their port may also be in the upper half
+   of its word. If such a request succeeds, the reply has the port there too, except
+   AASYSCOM_GW_REG_TCP_REPLY_MSG. */
 typedef struct SAaSysComGwIpAddress {
     char address[16];
     u32 port;
@@ -152,7 +154,8 @@ typedef struct AaSysComGwRegTcpSupervisionParameters {
 } AaSysComGwRegTcpSupervisionParameters;
 
 /* --- Routes. A remote address 0xNNNNFFFF stands for a node, 0xNNFFFFFF for 256 nodes, 0xFFFFFFFF for all. If
-   the status is 0, localPort in the reply is the bound port. */
+   the status is 0, localPort in the IP gateway's reply is the bound port. The kernel gateway returns the
+   requested one. */
 
 typedef struct AaSysComGwRegReq {
     TAaSysComSicad localSicad;
@@ -242,7 +245,9 @@ typedef struct AaSysComGwDeRegReply {
     EAaSysComGwStatus status;
 } AaSysComGwDeRegReply;
 
-/* --- Default routes: the receivers of data that unknown senders send to a local socket. */
+/* --- Default routes: the receivers of data that unknown senders send to a local socket. Over TCP, this
+   socket is always a server: a request with EAaSysComGwTcpType_Client adds nothing, although its status is
+   0. */
 
 typedef struct AaSysComGwDefRouteRegReq {
     SAaSysComGwIpAddress localIp;
@@ -335,7 +340,7 @@ typedef struct AaSysComGwRouteInfo {
     i32 fd; /* the connection id */
     TAaSysComSicad localSicad;
     TAaSysComSicad remoteSicad;
-    SAaSysComGwIpAddress localIp; /* a text that does not fit is empty */
+    SAaSysComGwIpAddress localIp; /* the address is empty if it does not fit, and for default routes */
     SAaSysComGwIpAddress remoteIp;
     EAaSysComGwProtocol protocol;
     ERetainMsgHeader retainMsgHeader;

@@ -6,9 +6,10 @@
        UDPCP_addListeningSocket(task, socket, AF_INET, UDPCP_MSG);
        ... UDPCP_allocMsg, fill in peer, socket and data, UDPCP_sendMessage; IPC_receive, UDPCP_freeMsg ...
 
-   A UDPCP_Message contains an offset in the pool. If the client's EU also has a SysCom address, any process
-   can send it a forged message with this id. Unless stated otherwise, functions return 1 on success and 0 on
-   failure. */
+   A UDPCP_Message refers to its data by an offset in the pool. So the client's EU should have no SysCom
+   address: with one, it could get forged messages with this id from any process.
+
+   Unless stated otherwise, functions return 1 on success and 0 on failure. */
 #ifndef UDPCP_H
 #define UDPCP_H
 
@@ -97,7 +98,8 @@ AA_API void UDPCP_terminateTask(TAaProEuId task); /* does not wait */
 
 /* Returns the socket, or -1, and writes the bound address to *address. */
 AA_API int UDPCP_createAndBindSocket(struct sockaddr* address);
-/* The calling EU gets the socket's messages, with this id, and its delivery errors. retain has no effect. */
+/* The calling EU gets the socket's messages, with the id deliveryMsgId, and its delivery errors. 1 only means
+   that the task has got the order; if it can't use the socket, it logs the reason. retain has no effect. */
 AA_API u32 UDPCP_addListeningSocket(TAaProEuId task, int socket, u16 family, u16 deliveryMsgId);
 AA_API u32 UDPCP_addListeningSocketWithRetain(TAaProEuId task, int socket, u16 family, u16 deliveryMsgId,
                                               ERetainMsgHeader retain);
@@ -105,8 +107,9 @@ AA_API u32 UDPCP_addListeningSocketWithRetain(TAaProEuId task, int socket, u16 f
 AA_API u32 UDPCP_removeListeningSocket(TAaProEuId task, int socket);
 
 AA_API UDPCP_Message* UDPCP_allocMsg(u32 size);
-/* Waits for a slow peer, and fails if too many messages already wait for it. The message is always consumed,
-   but after a failure, the caller still owns its data buffer. */
+/* Waits for a slow peer, and fails if too many messages already wait for it. A message that the peer does not
+   acknowledge comes back as UDPCP_DELIVERY_ERROR_IND. The message is always consumed, but after a failure,
+   the caller still owns its data buffer. So get the buffer's address before (IPC_getMsgEeAddress). */
 AA_API u32 UDPCP_sendMessage(TAaProEuId task, UDPCP_Message* message, u32 transferMode);
 AA_API u32 UDPCP_freeMsg(UDPCP_Message** message);
 AA_API void UDPCP_cleanupAsyncMsgResources(UDPCP_Message* message); /* frees only the data buffer */

@@ -182,7 +182,8 @@ u32 AaSysComGwAddRouteLpm(const AaSysComGwRegReqLpm* request)
                   int(request->localIp.ipVersion), int(request->remoteIp.ipVersion));
         return 0;
     }
-    const u32 tail = std::min(request->protocolDataLen, aaSysComMaxPayload); // too long, but no overflow
+    // A longer tail is refused anyway. The limit only prevents an overflow in the sums below.
+    const u32 tail = std::min(request->protocolDataLen, aaSysComMaxPayload);
     AaMessage copy = AaMessage::create(AASYSCOM_GW_REG_LPM_REQ_MSG, sizeof *request + tail, ipGateway);
     if (copy)
         std::memcpy(copy.payload(), request, offsetof(AaSysComGwRegReqLpm, protocolData) + tail);

@@ -58,7 +58,8 @@ protected:
         return false;
     }
     bool rewatch(int sd, u32 events) { return !epoll_.modify(sd, events); }
-    // An event's handler may only unwatch its own socket, because the next events still point to theirs.
+    // An event's handler may only unwatch its own socket: the events after it still point to the records of
+    // theirs.
     void unwatch(int sd) { epoll_.remove(sd, true); }
     // Changes the events of a socket from current to wanted. A socket without events is not watched.
     bool setEvents(int sd, u32& current, u32 wanted, const std::shared_ptr<Subject>& subject)
@@ -110,7 +111,8 @@ private:
     TAaProEuId euId_ = 0;
 };
 
-// A local socket. Only the thread that reads it closes it, so that it never reads another file's descriptor.
+// A local socket. Only the thread that reads it closes it. Otherwise, this thread could read from another
+// file that has got the same descriptor.
 class LocalSocket {
 public:
     explicit LocalSocket(AaDescriptor socket) : sd(socket.get()), socket_(std::move(socket)) {}

@@ -154,7 +154,7 @@ void CNMapGw::refuse(AaMessage& request)
     reply.send(own_);
 }
 
-// Calls the transport, because SysCom's receive call would handle messages that only pass through.
+// Uses IPC_receive, because SysCom's own receive call would process messages that only pass through.
 AaMessage CNMapGw::receive()
 {
     while (!heldReplies_.empty() && heldReplies_.front().due <= aaNow()) {

@@ -5,7 +5,7 @@
 
 namespace AaSysComGw {
 
-// The port as requesters expect it that had it in the upper half of the word.
+// For requesters that have the port in the upper half of its word.
 constexpr u32 toUpperHalf(u32 port)
 {
     return port << 16;

@@ -10,7 +10,8 @@ public:
     static constexpr const char* name = "syscom_sctp";
     explicit ControlThreadParent(Receiver& receiver) : receiver_(receiver) {}
 
-    // Call this in the gateway EU, which then receives and destroys messages to the subscribers' address.
+    // For the gateway EU, which also creates this object. So this EU owns the address that notifications come
+    // from, and destroys messages to it.
     u32 startWithChildren(u32 amount); // returns 0, or an error
     bool shutdownChildThreads();       // false: one may still run
 

@@ -10,7 +10,8 @@ class ControlThread final : public Common::SocketThread<Listener> {
 public:
     static constexpr const char* name = "syscom_tcp";
 
-    // Call this in the gateway EU, which then receives and destroys messages to the subscribers' addresses.
+    // For the gateway EU, which also creates this object. So this EU owns the addresses that notifications
+    // come from, and destroys messages to them.
     bool startExecutorThreads(Receiver& receiver); // true: at least one runs
     bool stopExecutorThreads();
 

@@ -16,7 +16,7 @@ struct Indication {
     int connectionId; // of the route's local socket, from addConnection
     const sockaddr_storage& peer;
     std::span<const u8> data;  // in any memory; it is copied
-    bool mayBeDropped = false; // its sender expects no delivery
+    bool mayBeDropped = false; // its sender does not rely on its delivery
 };
 
 // For any thread. It never waits for the gateway EU, so the gateway EU may wait for a transport's thread.

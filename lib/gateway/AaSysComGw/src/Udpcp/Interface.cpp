@@ -11,7 +11,8 @@ namespace {
 constexpr TAaProEuId noTask = TAaProEuId(-1);
 constexpr i32 zeroed = 1; // a mode of IPC_msgBufAlloc
 
-// A task in this map has no order to terminate yet, so it handles orders posted with the lock held.
+// A task leaves this map before it gets the order to terminate. So it executes all orders that are posted
+// while the lock is held.
 std::mutex tasksMutex;
 auto& tasks = *new std::map<TAaProEuId, std::shared_ptr<Task>>;
 

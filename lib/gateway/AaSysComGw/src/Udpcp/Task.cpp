@@ -22,7 +22,8 @@ UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
     return parameters;
 }
 
-// The EU's queue contains no orders, only messages that granted buffers, and those of other processes.
+// The EU's queue contains no orders. It only gets the records with which UDPCP_sendMessage grants buffers,
+// and what other processes send.
 void emptyQueue()
 {
     u32 size;

@@ -41,7 +41,9 @@ private:
         sockaddr_storage peer;
         Client& client;
         std::deque<Request> waiting; // the first one is in flight, unless the sync is
-        Header flight;               // of the message in flight, or the next id; syncId: not synchronized
+        // The header of the message in flight. If there is none, only the id counts: that of the next
+        // message. syncId means that the peer is not synchronized.
+        Header flight;
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
         u64 deadline = 0; // 0: nothing is in flight
