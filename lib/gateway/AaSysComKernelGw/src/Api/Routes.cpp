@@ -39,7 +39,8 @@ u32 add(const char* function, const char* step, TAaSysComMsgId id, const Request
 {
     if (!isValidRegistration(request))
         return 0;
-    const u32 tail = std::min(request.protocolDataLen, aaSysComMaxPayload); // too long, but no overflow
+    // A longer tail is refused anyway. The limit only prevents an overflow in the sums below.
+    const u32 tail = std::min(request.protocolDataLen, aaSysComMaxPayload);
     const std::span bytes(reinterpret_cast<const std::byte*>(&request),
                           offsetof(Request, protocolData) + tail);
     return ask<Reply>(function, step, "add", id, bytes, sizeof request + tail).value_or(Reply{}).routeId;

@@ -1,4 +1,4 @@
-// Kernel operations that both threads use, with the storage's lock held. Each logs a warning if it fails.
+// Kernel operations that both threads use, with the storage's lock held.
 #pragma once
 #include "AaPEXO.h"
 #include "Storage.h"
@@ -16,7 +16,7 @@ constexpr bool isGone(EAaPEXORet result)
 int socketTypeOf(EAaSysComGwProtocol protocol); // -1 for a protocol that the kernel does not support
 int socketProtocolOf(EAaSysComGwProtocol protocol);
 
-// These two log no warning; the caller does.
+// These four log nothing. If one of the first two fails, the caller logs it.
 EAaPEXORet addParent(const Gateway& gateway);
 EAaPEXORet deleteParent(const Gateway& gateway); // with its children
 void rejectChild(const std::string& name);       // an event reports its removal
