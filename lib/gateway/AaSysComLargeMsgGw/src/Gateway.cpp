@@ -1,4 +1,4 @@
-// Refuses messages that are shorter than their record or than their header says.
+// Checks each message and calls its handler. Also handles control requests and expired deadlines.
 #include "Gateway.h"
 #include "AaSysComInternal.h"
 
