@@ -1,8 +1,8 @@
-/* The message broker: publishing messages without knowing who wants them, and subscribing to message ids.
+/* The message broker sends published messages to all subscribers of their message id.
 
-   A subscriber gets an ordinary SysCom message: the published id and payload, from the publisher's address.
-   The local zone is the own node; the global zone is all nodes. While the broker server cannot be reached,
-   what is meant for the global zone works on the own node and is handed over later. */
+   A subscriber gets an ordinary SysCom message from the publisher, with the published id and payload. The
+   local zone is this node, the global zone is all nodes. While the broker server cannot be reached, the
+   global zone works within this node; kept publications and subscriptions reach the other nodes later. */
 #ifndef AA_SYS_MB_H
 #define AA_SYS_MB_H
 
@@ -13,22 +13,22 @@ typedef u32 EAaSysMbZone;
 enum {
     EAaSysMbZone_Local = 1,
     EAaSysMbZone_Global = 15,
-    EAaSysMbZone_Any = 255 /* in a flush only */
+    EAaSysMbZone_Any = 255 /* all zones; for AaSysMbFlush only */
 };
 
-/* How long a publication lives, and what a subscription wants. What is kept outlives its publisher, until
-   AaSysMbUnpublish or AaSysMbFlush. */
+/* How long the broker keeps a publication, and which publications a subscriber gets. A kept publication
+   remains when its publisher ends, until AaSysMbUnpublish or AaSysMbFlush removes it. */
 typedef u32 EAaSysMbPublMode;
 enum {
-    EAaSysMbPublMode_NotKept = 0,          /* for the present subscribers only */
-    EAaSysMbPublMode_KeptPerId = 1,        /* the last one of its id is kept for later subscribers */
-    EAaSysMbPublMode_KeptPerPublisher = 2, /* the last one of its id and publisher is kept */
-    EAaSysMbPublMode_KeptUntilTaken = 3,   /* the last one of its id is kept until a subscriber has it */
+    EAaSysMbPublMode_NotKept = 0,          /* sent to the present subscribers only */
+    EAaSysMbPublMode_KeptPerId = 1,        /* the last one of each id is kept for later subscribers */
+    EAaSysMbPublMode_KeptPerPublisher = 2, /* the last one of each id and publisher is kept */
+    EAaSysMbPublMode_KeptUntilTaken = 3,   /* the last one of each id is kept until a subscriber gets it */
 
-    EAaSysMbSubsMode_All = 0,       /* the kept publications and every later one */
+    EAaSysMbSubsMode_All = 0,       /* the kept publications and all later ones */
     EAaSysMbSubsMode_NewOnly = 1,   /* later ones only */
     EAaSysMbSubsMode_ExistOnly = 2, /* the kept ones only */
-    EAaSysMbSubsMode_OneShot = 3    /* the first one, kept or later */
+    EAaSysMbSubsMode_OneShot = 3    /* the kept ones; if there are none, the next one */
 };
 
 typedef u32 EAaSysMbFlushMode;
@@ -42,29 +42,29 @@ enum {
     EAaSysMbRetVal_NotInitialized = 10
 };
 
-/* Published (mode 1): u32 number of connected nodes, then one u32 node id each. */
+/* Published in mode KeptPerId when nodes connect or leave: the number of nodes, then their ids, all u32. */
 #define AASYSMB_GLOBAL_NODE_LIST_MSG 0x0C5E
 
-/* Creates a publication and gives its zeroed payload, or NULL. The publisher must be on this node. The caller
-   fills the payload and gives the publication to AaSysMbPublish or AaSysMbRecall. */
+/* Creates a publication and returns its payload, filled with 0, or NULL on failure. The publisher must be on
+   this node. Fill the payload, then call AaSysMbPublish or AaSysMbRecall. */
 AA_API void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 mode, u32 zone);
-/* On success the publication no longer belongs to the caller; his pointer is left as it is. */
+/* On success, the publication belongs to the broker; the pointer keeps its value, but must not be used. */
 AA_API EAaSysMbRetVal AaSysMbPublish(void** publication);
-/* Destroys a prepared publication and clears the pointer. 0 done, 1 nothing to recall. */
+/* Destroys a prepared publication and clears the pointer. Returns 0, or 1 if there was nothing to recall. */
 AA_API u32 AaSysMbRecall(void** publication);
-/* Payload format of a prepared publication: 0 or 2. 0 done, 1 refused. */
+/* Sets a prepared publication's payload format: 0 host order, 2 big-endian. Returns 0, or 1 if refused. */
 AA_API u32 AaSysMbSetApf(void** publication, u32 apf);
 
-/* An address has at most one subscription to an id; a second one is ignored. What comes from a node of the
-   other byte order says so (AaSysComIsHostAndMsgEndianSame). */
+/* An address has at most one subscription to an id; a second one is ignored. A publication may come from a
+   node of the other byte order: then AaSysComIsHostAndMsgEndianSame returns 0 for it. */
 AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone);
 AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone);
-/* Withdraws the kept publication of that id and publisher. */
+/* Removes the kept publication of this id and publisher. */
 AA_API EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone);
-/* Drops what the broker holds for an address; CPID 0xFFFF stands for all addresses of the node. */
+/* Removes an address's publications, subscriptions or both. CPID 0xFFFF: all addresses of the node. */
 AA_API EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone);
 
-/* What the node's processes know of the broker; NULL while the process is not attached. */
+/* The state of the broker. localSysMbInfo is NULL while the process is not attached. */
 typedef struct SAaSysMbLocalInfo {
     u16 masterNid; /* node of the broker server, 0 while unknown */
     u16 ownNid;
@@ -73,7 +73,7 @@ typedef struct SAaSysMbLocalInfo {
 } SAaSysMbLocalInfo;
 AA_API SAaSysMbLocalInfo* localSysMbInfo;
 
-/* Start and stop; the start-up service calls them. */
+/* Start and stop. Only the start-up service calls them. */
 AA_API void AaSysMbLocalInit(void);
 AA_API void AaSysMbLocalExit(void);
 AA_API void AaSysMbInitEe(void);

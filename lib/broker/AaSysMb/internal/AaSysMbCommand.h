@@ -1,4 +1,4 @@
-// Taking in and answering broker commands: what comes from outside is checked here, once.
+// Reads, checks and answers broker commands. Commands from outside are checked only here.
 #pragma once
 #include "AaSysMbProtocol.h"
 
@@ -9,21 +9,21 @@ struct AaMbCommand {
     SAaSysMbHeader header;
     const void* data; // the published payload, header.size bytes
     bool old;         // from an older peer, whose header ends before rsv
-    bool whole;       // false only for a command that aaMbCheckRaw refuses
+    bool whole;       // the payload is complete; otherwise aaMbCheckRaw refuses the command
 };
 
-// The payload must lie in the message completely, the byte order be known. False: the command is to be
-// dropped, which was printed.
+// Returns false after a print if the payload is incomplete or its byte order invalid. Drop the command then.
 bool aaMbRead(void* message, AaMbCommand& command);
-// Commands of peers that build them themselves are marked for their answers and checked; others are accepted.
+// Checks the commands of peers that build them without the client functions, and marks them as wanting an
+// answer. Accepts all other commands.
 AaMbStatus aaMbCheckRaw(AaMbCommand& command);
-// Answers a command that asked for it, as the broker with that CPID.
+// Answers a command if it wants an answer. The answer's sender is the broker with this CPID.
 void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker);
 
 bool aaMbIsCommand(TAaSysComMsgId id);
-// Gives a command of older peers the id that is in use today.
+// Replaces the id of a command that only older peers use by today's id.
 void aaMbModernId(void* message);
 
-// A command with this header and, behind it, header.size bytes of data. NULL when it cannot be created.
+// Creates a command, with header.size bytes of data in a publication or forward. Returns NULL on failure.
 void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver,
                  const void* data = nullptr);

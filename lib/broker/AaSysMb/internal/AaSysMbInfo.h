@@ -1,6 +1,5 @@
-// The block through which the local broker tells the node's processes where it stands. Only the local broker
-// writes it, nobody locks it. A process that detaches forgets its address but keeps the mapping: a thread may
-// be about to read.
+// The state of the message broker, in memory that all processes of the node map. Only the CE writes it,
+// without a lock. A detached process keeps the mapping, because another thread may still read it.
 #pragma once
 #include "AaSem.h"
 #include "AaSysMb.h"
@@ -18,14 +17,15 @@ inline u32 aaMbIsLocalOnline(SAaSysMbLocalInfo* info)
     return std::atomic_ref(info->localOnline).load();
 }
 
-// What the block tells now; all 0 while this process is not attached, which a thread may change meanwhile.
+// Returns a copy of the state, all 0 while this process is not attached. Another thread may change that.
 inline SAaSysMbLocalInfo aaMbInfo()
 {
     const SAaSysMbLocalInfo* info = std::atomic_ref(localSysMbInfo).load();
     return info ? *info : SAaSysMbLocalInfo{};
 }
 
-// Posted once when SysCom is online in the CE; who waits for it posts it again. NULL before AaSysMbLocalInit.
+// Posted when SysCom is online in the CE. A thread that has waited for it posts it again for the next one.
+// NULL before AaSysMbLocalInit.
 extern SAaSem* aaSysMbSysComReadySem;
-// 1 once the broker server of this process has its address.
+// 1 as soon as the broker server of this process has its SysCom address.
 extern std::atomic<u32> aaSysMbServerThreadRegisteredToSyscom;

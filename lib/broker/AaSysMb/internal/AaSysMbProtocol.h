@@ -1,5 +1,5 @@
-// What clients, local brokers and the broker server say to each other. A command's payload begins with the
-// broker header; a publication and a forward go on with the published payload and 4 bytes of 0.
+// The messages between clients, local brokers and the broker server. The payload of a command begins with
+// SAaSysMbHeader. In a publication or forward, the published payload and 4 bytes of 0 follow.
 #pragma once
 #include "AaClock.h"
 #include "AaRadParameters.h"
@@ -18,26 +18,26 @@ enum : TAaSysComMsgId {
     AASYSMB_SUBS_CMD_MSG = 0x08A5,
     AASYSMB_UNSUBS_CMD_MSG = 0x08CB,
     AASYSMB_UNPUBL_CMD_MSG = 0x08CE,
-    AASYSMB_UNPUBL_OLD_CMD_MSG = 0x09CE, // what older peers call it
+    AASYSMB_UNPUBL_OLD_CMD_MSG = 0x09CE, // the same command from older peers
     AASYSMB_FLUSH_CMD_MSG = 0x084E,
     // Server to local brokers.
-    AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; back to the server: nobody took it
+    AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; sent back to the server if no subscriber took it
     AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription
-    AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
+    AASYSMB_DEL_CMD_MSG = 0x08A0, // deletes an item; both directions
     AASYSMB_RESET_ACK_MSG = 0x08D4,
     // Local broker to server.
-    AASYSMB_SUBS_NOTIF_MSG = 0x08A4,      // a subscription kept from before the connection
-    AASYSMB_RESET_IND_MSG = 0x08D5,       // asks for the connection
-    AASYSMB_SYNC_NOTIF_MSG = 0x1391,      // lists what was handed over
-    AASYSMB_RESET_IND_CMD_MSG = 0x08D3,   // a process to its own local broker: the master node changed
-    AASYSMB_NODE_LIST_TIMER_MSG = 0x1F22, // the server's own
-    // Answers, for commands that ask for them.
+    AASYSMB_SUBS_NOTIF_MSG = 0x08A4,      // a subscription made before the connection
+    AASYSMB_RESET_IND_MSG = 0x08D5,       // asks for a connection
+    AASYSMB_SYNC_NOTIF_MSG = 0x1391,      // lists the items that were handed over
+    AASYSMB_RESET_IND_CMD_MSG = 0x08D3,   // to the own local broker: the master node changed
+    AASYSMB_NODE_LIST_TIMER_MSG = 0x1F22, // the server's own timer
+    // Answers to commands that want one.
     AASYSMB_PUBL_REPLY_MSG = 0x0BA7,
     AASYSMB_UNPUBL_REPLY_MSG = 0x0BA8,
     AASYSMB_SUBS_REPLY_MSG = 0x0BA9,
     AASYSMB_UNSUBS_REPLY_MSG = 0x0BAA,
     AASYSMB_FLUSH_REPLY_MSG = 0x0BAB,
-    // Looking inside.
+    // Requests for the brokers' data, and the answers.
     AASYSMB_NODE_DATA_GET_REQ_MSG = 0x10C5,
     AASYSMB_NODE_DATA_GET_RESP_MSG = 0x10C6,
     AASYSMB_LOCAL_DATA_GET_REQ_MSG = 0x1116,
@@ -47,7 +47,7 @@ enum : TAaSysComMsgId {
 };
 
 struct SAaSysMbHeader {
-    u32 agent; // who built the command
+    u32 agent; // what built the command: an aaMbAgent... value
     u32 oper;  // publication, subscription or flush mode
     u32 ch;
     u32 zone;
@@ -59,24 +59,25 @@ struct SAaSysMbHeader {
 static_assert(offsetof(SAaSysMbHeader, size) == 20 && offsetof(SAaSysMbHeader, rsv) == 24);
 static_assert(sizeof(SAaSysMbHeader) == 28);
 
-constexpr u32 aaMbAgentPreparing = 16;  // distance from the message to the header, until it is published
-constexpr u32 aaMbAgentClient = 0xFFFF; // through the client functions
-constexpr u32 aaMbAgentRaw = 0xF00F;    // by a peer that builds its commands itself
-constexpr u32 aaMbAgentLocal = 0xF0F0;  // a local broker
-constexpr u32 aaMbAgentServer = 0x0F0F; // the broker server
-constexpr u32 aaMbRawMark = 1u << 20;   // in rsv: came from such a peer
+constexpr u32 aaMbAgentPreparing = 16;  // not published yet; also the distance from the message to the header
+constexpr u32 aaMbAgentClient = 0xFFFF; // built by the client functions
+constexpr u32 aaMbAgentRaw = 0xF00F;    // built by a peer without the client functions
+constexpr u32 aaMbAgentLocal = 0xF0F0;  // built by a local broker
+constexpr u32 aaMbAgentServer = 0x0F0F; // built by the broker server
+constexpr u32 aaMbRawMark = 1u << 20;   // in rsv: agent was aaMbAgentRaw
 constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 
-constexpr u32 aaMbChAgain = 1; // ch of a forward: offered again, since nobody took it
-constexpr u32 aaMbChStays = 2; // ch of a send command: the subscriber also gets the later ones
+constexpr u32 aaMbChAgain = 1;   // ch of a forward: offered again, because no subscriber took it
+constexpr u32 aaMbChStays = 2;   // ch of a send command: the subscriber also gets later publications
 constexpr u32 aaMbChResumes = 3; // ch of a reset indication: the node has not restarted, commands were lost
 
-// The newest publication of an id replaces the others, in whatever order the nodes hand theirs over. The
-// server tells its clock in ch of a reset acknowledgement; ch of a publication handed over, and of its
-// forwards to other nodes, is the time of publication by that clock. Older brokers leave both 0.
+// This node's time in milliseconds. The newest publication of an id replaces the others, in whatever order
+// the nodes hand over theirs. For this, the server sends its time in ch of a reset acknowledgement. A
+// publication that is handed over, and its forwards to other nodes, say in ch when it was published, by the
+// server's clock. Older brokers leave both 0.
 inline u32 aaMbClock(u64 moment = aaNow())
 {
     return u32(moment / aaMillisecond);
@@ -89,8 +90,8 @@ constexpr u32 aaMbFormat(u32 rsv)
 {
     return rsv >> 24;
 }
-// The payload's and, in a subscription, the subscriber's byte order. Nodes of one order leave it at host
-// order.
+// The format in rsv says which byte order the payload has, or the subscriber's node. Between nodes of the
+// same order it stays AaSysComApf_Host.
 constexpr u32 aaMbOwnOrder = aaHostIsBigEndian ? AaSysComApf_Big : AaSysComApf_Little;
 constexpr u32 aaMbOtherOrder = aaHostIsBigEndian ? AaSysComApf_Little : AaSysComApf_Big;
 constexpr u32 aaMbMarked(u32 rsv, u32 order)
@@ -100,16 +101,16 @@ constexpr u32 aaMbMarked(u32 rsv, u32 order)
 
 enum class AaMbStatus : u32 {
     Accepted = 0,
-    Refused = 3, // message id not supported, other mode stored, or subscribed already
+    Refused = 3, // message id not supported, another mode is stored, or already subscribed
     NoPayload = 4,
     WrongZone = 5,
     WrongMode = 6,
-    WrongAddress = 7, // never sent: there is nobody to send it to
+    WrongAddress = 7, // never sent: the address to answer to is invalid
     UnknownNode = 8
 };
 
 struct SAaSysMbReply {
-    SAaSysMbHeader command; // rsv 0
+    SAaSysMbHeader command; // rsv is 0
     u32 status;
 };
 static_assert(sizeof(SAaSysMbReply) == 32);
@@ -133,12 +134,12 @@ constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
 // Payload of AASYSMB_INFO_REQ_MSG and head of its answers. The statistics begin with the server's run time in
 // microseconds, low word first.
 //
-// The answer to a local broker also counts the commands between the two since its connection, which is the
-// first one: so it notices that some were lost. Otherwise both words are 0.
+// In the answer to a local broker, sent and received count the commands between the two since they connected,
+// including the connection itself. They show the broker that commands were lost. In other answers both are 0.
 struct SAaSysMbInfoHead {
     u32 seqId;
     u32 infoId;
     u32 sent;     // by the server
-    u32 received; // by it
+    u32 received; // by the server
 };
 constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;

@@ -1,14 +1,14 @@
-// Where brokers keep publications and subscriptions.
+// The storage in which brokers keep publications and subscriptions.
 #pragma once
 #include "AaSysComTypes.h"
 #include <algorithm>
 #include <map>
 #include <vector>
 
-// Records found by their message id, oldest first. A record has a msgId and tells its client().
+// Records, sorted by message id and then by age. A record has a member msgId and a function client().
 template <class Record>
 class AaMbStore {
-    using Key = std::pair<TAaSysComMsgId, u64>; // the number counts in the order of arrival
+    using Key = std::pair<TAaSysComMsgId, u64>; // the number grows with each added record
     using Map = std::map<Key, Record>;
 
 public:
@@ -26,7 +26,7 @@ public:
     {
         return position != records_.end() && position->first.first == msgId;
     }
-    // The record of a client and an id, or the end.
+    // Returns the record of this client and message id, or end().
     Iterator find(TAaSysComSicad client, TAaSysComMsgId msgId)
     {
         for (Iterator i = first(msgId); has(i, msgId); ++i)
@@ -42,7 +42,7 @@ public:
         return std::erase_if(records_, [&](const auto& entry) { return fits(entry.second); });
     }
     size_t size() const { return records_.size(); }
-    // All records in the order of arrival.
+    // Returns all records, the oldest first.
     std::vector<Record*> all()
     {
         std::vector<std::pair<u64, Record*>> sorted;

@@ -1,6 +1,6 @@
-// What publishers and subscribers call. Each call builds one command and sends it to the local broker. That
-// one passes on to the broker server what is for all nodes, or keeps it while the server cannot be reached.
-// All go the same way, so that none overtakes another.
+// The client functions. Each call sends one command to the local broker. The broker passes global commands on
+// to the broker server, or handles them itself while the server can't be reached. All commands take this way,
+// so none overtakes another.
 #include "AaConfigTag.h"
 #include "AaGuards.h"
 #include "AaReport.h"
@@ -38,7 +38,7 @@ TAaSysComSicad localBroker()
 
 SAaSysMbLocalInfo* attached(const char* function)
 {
-    aaSysComPaceCaller(localBroker()); // each of these calls sends
+    aaSysComPaceCaller(localBroker()); // the caller is about to send a message
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (!info)
         print.wrn("%s: SysMb has not been initialized", function);
@@ -50,14 +50,14 @@ bool isZone(EAaSysMbZone zone)
     return zone == EAaSysMbZone_Local || zone == EAaSysMbZone_Global;
 }
 
-// On this node, as far as that can be told.
+// Whether the address is on this node. While the node's id is unknown, every node id is accepted.
 bool isOwn(TAaSysComSicad address)
 {
     const TAaSysComNid node = AaSysComSicadGetNid(address), own = AaSysComGetOwnNid();
     return node != 0 && (own == 0 || node == AASYSCOM_NODE_LOCAL || node == own);
 }
 
-// The address as other nodes know it, once the own node id is there.
+// Returns the address as other nodes know it, if this node's id is known already.
 TAaSysComSicad toGlobal(TAaSysComSicad address)
 {
     const TAaSysComNid own = AaSysComGetOwnNid();
@@ -78,13 +78,13 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, const char*
     return EAaSysMbRetVal_NoError;
 }
 
-// See Subscribers.h.
+// Flushes the subscriptions of an ended process that had this address before. See Subscribers.h.
 void flushInherited(u32 zone, TAaSysComSicad subscriber)
 {
     const u32 process = aaMbProcessOf(subscriber);
     if (process == 0)
         return;
-    static constinit std::mutex lock; // no other thread's subscription overtakes the flush
+    static constinit std::mutex lock; // so that no other thread's subscription overtakes the flush
     const AaMutexLock held(lock);
     const u32 former = aaMbExchangeSubscriber(zone, AaSysComSicadGetCpid(subscriber), process);
     if (former != 0 && former != process)
@@ -109,7 +109,7 @@ EAaSysMbRetVal withdraw(const Withdrawal& what, const char* function, TAaSysComM
     if (!isOwn(client))
         return invalid("Invalid parameter given to function ", function);
     if (zone == EAaSysMbZone_Global) {
-        client = toGlobal(client); // as it was subscribed or published
+        client = toGlobal(client); // the address that was subscribed or published
         if (!aaMbIsServerOnline(info))
             print.inf(what.offlineText, function, client, msgId);
     }
@@ -145,7 +145,7 @@ void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u
         publisher = toGlobal(publisher);
 
     constexpr u32 extra = sizeof(SAaSysMbHeader) + aaMbPublicationTail;
-    // What the server itself publishes stands there before those come whom it answers next.
+    // The server sends its own ones directly to itself, ahead of commands from nodes that it answers next.
     const bool isServers =
         zone == EAaSysMbZone_Global && AaSysComSicadGetCpid(publisher) == AASYSMB_SERVER_CPID;
     void* message = size > aaMbMaxPublication

@@ -13,9 +13,9 @@ constexpr u32 oldHeaderSize = 24;
 struct CommandKind {
     TAaSysComMsgId id;
     const char* name;     // as it appears in prints
-    TAaSysComMsgId reply; // 0: is never answered
+    TAaSysComMsgId reply; // 0: never answered
     const char* replyName;
-    const char* rawName; // NULL: not for peers that build their commands themselves
+    const char* rawName; // NULL: refused from peers that build their commands themselves
 };
 constexpr CommandKind kinds[] = {
     {AASYSMB_PUBL_CMD_MSG, "AASYSMB_PUBL_CMD_MSG", AASYSMB_PUBL_REPLY_MSG, "AASYSMB_PUBL_REPLY_MSG",
@@ -52,8 +52,9 @@ bool carriesData(TAaSysComMsgId id)
     return id == AASYSMB_PUBL_CMD_MSG || id == AASYSMB_FWD_CMD_MSG;
 }
 
-// No known agent needs more than 16 bits: with a larger one the header has the other byte order. A payload of
-// 32-bit words was turned word by word, which also made size and msgId change places.
+// Changes the header to host order and returns true if it has the other byte order. All agents fit into 16
+// bits, so a larger value shows the other order. If the payload was swapped in words of 32 bits, size and
+// msgId have also changed places.
 bool toHostOrder(SAaSysMbHeader& header, u32 format)
 {
     if (header.agent <= 0xFFFF)
@@ -117,7 +118,7 @@ bool aaMbRead(void* message, AaMbCommand& command)
                 header.rsv &= 0x00FFFFFF;
             if (isForeign)
                 header.rsv = aaMbMarked(header.rsv, aaMbOtherOrder);
-            // Back from the other order. Big-endian may be the publisher's own mark.
+            // Little-endian means host order again here. Big-endian may be the publisher's mark.
             if (aaMbFormat(header.rsv) == AaSysComApf_Little && !aaHostIsBigEndian)
                 header.rsv &= 0x00FFFFFF;
             command.data = payload + sizeof header;
@@ -191,8 +192,7 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
                   AaSysComMsgGetSender(command.message));
         return;
     }
-    // The server tells failures only. What it accepted is confirmed by the local broker of the node
-    // concerned.
+    // The server answers failures only. The local broker of the client's node confirms accepted commands.
     const bool local = broker == AASYSMB_LOCAL_CPID;
     if (!local && status == AaMbStatus::Accepted)
         return;

@@ -1,4 +1,4 @@
-// Prints of clients and local brokers.
+// Prints of the client functions and the local broker.
 #pragma once
 #include "AaFeaturePrint.h"
 

@@ -7,8 +7,8 @@
 
 namespace {
 
-using Zone = std::array<std::atomic<u32>, 0x10000>; // process by CPID
-using Table = std::array<Zone, 2>;                  // the local one, the global one
+using Zone = std::array<std::atomic<u32>, 0x10000>; // the process of each CPID
+using Table = std::array<Zone, 2>;                  // the local and the global zone
 static_assert(sizeof(Table) == 2 * 4 * 0x10000);
 
 constexpr auto* objectName = "AASYSMB_SHMEM_SUBSCRIBERS";

@@ -88,7 +88,7 @@ TEST_F(BrokerTest, ASubscriberThatReadsNothingLeavesRoomInThePoolAndGetsTheNewes
     }
 }
 
-// Small messages, one in each long block, leave few of them for a publication's copies.
+// Small messages, one in each long block, leave few long blocks for the copies of a publication.
 TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyLater)
 {
     TestUser me, subscribers[8];
@@ -104,7 +104,7 @@ TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyL
         held.push_back(AaMessage::create(1, 50000, me.address()));
     held.resize(held.size() - 3);
     ASSERT_EQ(0u, publish(0x7008, me.address(), std::string(50000, 'x'), kept));
-    awaitBroker(me); // its copies stay unread, and so hold the last long blocks
+    awaitBroker(me); // the unread copies occupy the last long blocks
     held.clear();
     for (size_t i = 0; i < std::size(subscribers); ++i) {
         void* message = AaSysComMsgReceive(10000000);
@@ -136,8 +136,7 @@ TEST_F(BrokerTest, ClientFunctionsCheckWhatTheyGet)
     EXPECT_EQ(nullptr, AaSysMbPrepare(4, 0x7002, AaSysComSicadGet(5, 0x2222), 0, 1));
     EXPECT_EQ(nullptr, AaSysMbPrepare(65361, 0x7002, me.address(), 0, 1));
     EXPECT_EQ(nullptr, AaSysMbPrepare(0xFFFFFFF0, 0x7002, me.address(), 0, 1));
-    EXPECT_EQ(1u,
-              AaSysMbSubscribe(0x7002, AaSysComSicadGet(0x3FF, testNid), 0, 1)); // nobody has this address
+    EXPECT_EQ(1u, AaSysMbSubscribe(0x7002, AaSysComSicadGet(0x3FF, testNid), 0, 1)); // this address is free
     EXPECT_EQ(1u, AaSysMbSubscribe(0x7002, me.address(), 4, 1));
     EXPECT_EQ(0u, AaSysMbFlush(me.address(), 2, 7));
     EXPECT_EQ(1u, AaSysMbFlush(me.address(), 3, 7));
@@ -153,7 +152,7 @@ TEST_F(BrokerTest, ClientFunctionsCheckWhatTheyGet)
     received({&me});
 }
 
-// Commands as peers build them, with lengths that do not hold, in foreign byte order and in the older layout.
+// Commands as peers build them: with wrong lengths, in the other byte order, and in the older layout.
 TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
 {
     TestUser me, peer;
@@ -169,14 +168,14 @@ TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
         const SAaSysMbHeader header = {agent, mode, 0, zone, publisher, size, 0x7003, 0};
         return std::string(reinterpret_cast<const char*>(&header), sizeof header);
     };
-    const auto turned = [](std::string bytes) { // word by word
+    const auto turned = [](std::string bytes) { // each word
         for (size_t i = 0; i + 4 <= 28; i += 4)
             std::reverse(bytes.begin() + long(i), bytes.begin() + long(i) + 4);
         return bytes;
     };
     const std::string tail(4, '\0');
 
-    // What cannot be believed is dropped.
+    // All but the last two are invalid and are dropped.
     send(AASYSMB_PUBL_CMD_MSG, "");
     send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 0xFFFF) + "data" + tail);
     send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 4));
@@ -189,7 +188,7 @@ TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
     EXPECT_EQ(0u, storage[4]);
     EXPECT_EQ(0u, localSysMbInfo->masterNid);
 
-    // Peers that build their commands themselves are answered.
+    // Peers that build their commands themselves get answers.
     const struct {
         std::string payload;
         int status;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// A broker server that the test plays itself.
+// Plays the broker server.
 class ScriptedServer {
 public:
     ScriptedServer() { EXPECT_EQ(AASYSMB_SERVER_CPID, AaSysComEuUserRegister(AASYSMB_SERVER_CPID)); }
@@ -19,7 +19,7 @@ public:
 
     static TAaSysComSicad address() { return AaSysComSicadGet(AASYSMB_SERVER_CPID, testNid); }
 
-    // The next command, as "id:header's msgId".
+    // Receives the next command as "id:msgId of its header".
     std::string next(u32 timeoutUs = 3000000)
     {
         void* message = AaSysComMsgReceive(timeoutUs);
@@ -59,7 +59,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     TestUser me;
     const u32 client = me.address();
     const TAaSysComSicad foreign = AaSysComSicadGet(0x777, 0x1012);
-    // Made while there is no server; the local items stay here.
+    // Items made without a server. The local ones are never handed over.
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7011, client, 0, EAaSysMbZone_Global));
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7012, client, 0, EAaSysMbZone_Local));
     ASSERT_EQ(0u, publish(0x7013, client, "global", 1, EAaSysMbZone_Global));
@@ -81,7 +81,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     ASSERT_EQ("08A6:7013", server.next());
     EXPECT_EQ("global", server.payload.substr(28, server.header.size));
     EXPECT_NEAR(serverClock, server.header.ch, 60'000);
-    ASSERT_EQ("08A4:7011", server.next()); // which must not bring what that one has replaced
+    ASSERT_EQ("08A4:7011", server.next()); // comes second, so that it brings no replaced publication
     ASSERT_EQ("1391:0000", server.next());
     SAaSysMbSyncList list;
     ASSERT_EQ(sizeof list + 8, server.payload.size());
@@ -96,16 +96,16 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     u32 online = 0;
     EXPECT_TRUE(waitFor(
         [&] { return AaConfigTagGetU32("sys.mw.broker.server.online", &online) == 0 && online == 1; }));
-    server.send(AASYSMB_RESET_ACK_MSG, acknowledgement); // of a repeated indication
+    server.send(AASYSMB_RESET_ACK_MSG, acknowledgement); // answers a repeated indication
     received({&me});
 
-    // Clients now reach the server, also with what was on its way to the local broker.
+    // Clients' commands now reach the server, even those that were already on their way to the local broker.
     ASSERT_EQ(0u, AaSysMbUnsubscribe(0x7011, client, EAaSysMbZone_Global));
     EXPECT_EQ("08CB:7011", server.next());
     server.send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, 0, 0, EAaSysMbZone_Global, client, 0, 0x7015, 0});
     EXPECT_EQ("08A5:7015", server.next());
 
-    // The server's commands.
+    // Commands of the server.
     server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, 0, 0, EAaSysMbZone_Global, client, 0, 0x7015, 0});
     server.send(AASYSMB_FWD_CMD_MSG, {aaMbAgentServer, 1, 0, EAaSysMbZone_Global, foreign, 3, 0x7015, 0},
                 "far");
@@ -118,14 +118,14 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
               received({&me}).substr(0, 21)); // the last one is the answer to the publisher
     EXPECT_EQ(3u, storage[4]);                // only this node's publications are kept
 
-    // A one-shot subscription that a local publication used up.
+    // A local publication has used up this one-shot subscription.
     server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, 3, 0, EAaSysMbZone_Global, client, 0, 0x7014, 0});
     std::string got[2] = {server.next(), server.next()};
     std::sort(got, got + 2);
     EXPECT_EQ("08A0:7014", got[0]);
     EXPECT_EQ("7014:", got[1].substr(0, 5));
 
-    // The master is gone: the node works on its own again.
+    // The master is gone: the node works alone again.
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", 0));
     ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 0; }));
     ASSERT_EQ(0u, AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client, 0, EAaSysMbZone_Local));
@@ -141,7 +141,7 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
     watch.start(false);
     for (u32 i = 0; i < 20; ++i) {
         watch.ask(server.address(), me.address());
-        const u32 answer[] = {i, aaMbInfoStatistics, 0, 0, 1000000 * (i + 1), 0}; // to the question before
+        const u32 answer[] = {i, aaMbInfoStatistics, 0, 0, 1000000 * (i + 1), 0}; // for the previous question
         void* message = AaSysComMsgCreate(AASYSMB_INFO_RESP_MSG, sizeof answer, me.address());
         memcpy(AaSysComMsgGetPayload(message), answer, sizeof answer);
         EXPECT_TRUE(watch.isSameServer(message));
@@ -192,7 +192,7 @@ TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)
     ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 150000));
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
     EXPECT_EQ("08D5:1391", server.next());
-    EXPECT_EQ("08D5:1391", server.next(10000000)); // long after the time was up
+    EXPECT_EQ("08D5:1391", server.next(10000000)); // long after the timeout
     AaConfigTagSetU16("qox.service.aasyscom.masternid", 0);
 }
 
@@ -206,7 +206,7 @@ AA_CHILD(brokerClient)
     AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
     TestUser me;
     AaSysMbSubscribe(0x7031, me.address(), 0,
-                     EAaSysMbZone_Local); // lost with the process, which doesn't end it
+                     EAaSysMbZone_Local); // ends with the process, which does not unsubscribe
     printf("%u\n", me.address());
     fflush(stdout);
     void* message = AaSysComMsgReceive(30000000);
@@ -234,7 +234,7 @@ TEST_F(BrokerTest, ServesOtherProcesses)
 // The broker may read a subscription long after it was sent.
 TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
 {
-    TestUser me; // before the victim's address can become free
+    TestUser me; // registers first, so that it can't get the victim's address
     TestProcess victim("brokerClient");
     const TAaSysComSicad address = TAaSysComSicad(std::stoul(victim.readLine()));
     victim.kill(SIGKILL);
@@ -250,7 +250,7 @@ TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
     received({&me});
     EXPECT_GE(before, storage[5]);
 
-    aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
+    aaSysComFreeDeadCpids(); // or the node's own cleanup, whichever runs first
     TestUser heir;
     ASSERT_EQ(address, heir.address());
     subscribeLate(0x7043);
@@ -267,7 +267,7 @@ TEST_F(BrokerTest, TheFirstSubscriptionInAZoneLeavesThoseInTheOther)
     const u32 zones[] = {EAaSysMbZone_Local, EAaSysMbZone_Global, EAaSysMbZone_Local};
     for (u32 i = 0; i < 2; ++i) {
         ASSERT_EQ(0u, AaSysMbSubscribe(0x7051, me.address(), 0, zones[i]));
-        aaMbExchangeSubscriber(zones[i + 1], cpid, 1); // somebody else had the address
+        aaMbExchangeSubscriber(zones[i + 1], cpid, 1); // another process had the address
         ASSERT_EQ(0u, AaSysMbSubscribe(0x7052, me.address(), 0, zones[i + 1]));
         ASSERT_EQ(0u, publish(0x7051, me.address(), "still", 0, zones[i]));
         EXPECT_EQ("0<0:still", received({&me}));

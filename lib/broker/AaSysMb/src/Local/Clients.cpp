@@ -4,13 +4,13 @@
 #include "Print.h"
 #include <cstring>
 
-// A peer can write any id and any two addresses into its commands, and must not give orders so in this node's
-// name: end an EU, serve, or register the broker somewhere.
+// Whether the message would be an order to a service. A peer can write any id and any addresses into its
+// commands, but must not give orders in this node's name: end an EU, or register the broker somewhere.
 static bool isOrder(TAaSysComMsgId msgId, TAaSysComSicad publisher, TAaSysComSicad subscriber)
 {
     const bool isFromBroker = AaSysComSicadGetCpid(publisher) == AASYSMB_LOCAL_CPID;
     return msgId == AASYSCOM_EU_SHUTDOWN_MSG || aaSysComTakesOrdersOnly(AaSysComSicadGetCpid(subscriber)) ||
-           (isFromBroker && msgId != AASYSMB_GLOBAL_NODE_LIST_MSG); // all that it publishes itself
+           (isFromBroker && msgId != AASYSMB_GLOBAL_NODE_LIST_MSG); // the only id that it publishes itself
 }
 
 bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
@@ -70,5 +70,5 @@ bool aaMbHasLeft(const AaMbCommand& command)
     if (command.old || header.agent == aaMbAgentRaw || (header.rsv & aaMbRawMark) != 0)
         return false;
     const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad));
-    return eu == 0 || !aaThreadAlive(eu); // a killed one keeps its address for a while
+    return eu == 0 || !aaThreadAlive(eu); // a killed process keeps its address for a while
 }

@@ -1,4 +1,4 @@
-// The clients of this node, as the local broker sees them.
+// Functions of the local broker that concern this node's clients.
 #pragma once
 #include "AaSysCom.h"
 #include "AaSysComOwnNode.h"
@@ -11,13 +11,13 @@ inline bool aaMbIsOwnNode(TAaSysComSicad address)
     return aaSysComIsOwnNode(AaSysComSicadGetNid(address));
 }
 
-// One publication to one subscriber, as an ordinary message from the publisher.
+// Sends a publication to one subscriber, as a message from the publisher. Returns false on failure.
 bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
                  TAaSysComSicad subscriber);
 
 void aaMbTellRemoved(const AaMbPublication& publication);
 void aaMbTellRemoved(const AaMbSubscription& subscription);
-// Removes an item that the broker has done with, and gives the next one.
+// Removes an item, prints that, and returns the next item.
 template <class Store>
 auto aaMbRemove(Store& store, typename Store::Iterator item)
 {
@@ -25,13 +25,13 @@ auto aaMbRemove(Store& store, typename Store::Iterator item)
     return store.erase(item);
 }
 
-// A process that ended takes its subscriptions along; another one may have its address by now.
+// Whether the subscriber's process has ended. Another process may have the address by now.
 bool aaMbIsGone(const AaMbSubscription& subscription);
-// True when the client ended before its subscription was read. Peers that build their commands themselves may
-// subscribe an address that comes later.
+// Whether the client ended before the broker read its subscription. Always false for peers that build their
+// commands themselves: they may subscribe an address before any process has it.
 bool aaMbHasLeft(const AaMbCommand& subscription);
 
-// The item of a client. All items are of this node, so its address fits with either node id.
+// Finds a client's item. All are of this node, so the address may have its id or AASYSCOM_NODE_LOCAL.
 template <class Store>
 auto aaMbFindOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId)
 {

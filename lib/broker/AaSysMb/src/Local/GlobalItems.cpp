@@ -1,5 +1,4 @@
-// What the server gets of this node's global items: all of them at a connection, and from then on the
-// commands of the clients.
+// Sends this node's global items to the server: all of them after a connection, later each client command.
 #include "AaMessage.h"
 #include "AaSysCom.h"
 #include "AaSysMbInfo.h"
@@ -37,7 +36,7 @@ void AaMbServerConnection::handOver(bool listWanted)
     const auto send = [&](TAaSysComMsgId id, TAaSysComSicad& client, SAaSysMbHeader header,
                           const void* data) {
         const bool isPublication = id == AASYSMB_PUBL_CMD_MSG;
-        // Made before the node knew its id; the server and other nodes need it.
+        // An item made before the node knew its id has the local alias, which other nodes can't use.
         if (AaSysComSicadGetNid(client) == AASYSCOM_NODE_LOCAL)
             client = onNode(client, own);
         header.agent = aaMbAgentLocal;
@@ -65,8 +64,8 @@ void AaMbServerConnection::handOver(bool listWanted)
                           function, client, header.msgId);
         }
     };
-    // Publications first: one that replaces another node's must not find a subscriber here who gets that one
-    // too.
+    // Publications go first. If one of them replaces a publication of another node, the subscribers of this
+    // node must not get the replaced one.
     for (AaMbPublication* item : publications)
         send(AASYSMB_PUBL_CMD_MSG, item->publisher,
              {0, item->mode, toServerTime(item->published), item->zone, 0, u16(item->data.size()),
@@ -101,7 +100,7 @@ void AaMbServerConnection::handOver(bool listWanted)
         memcpy(payload + sizeof list, traces.data(), traceBytes);
     AaSysComMsgSendS(&message, localAddress_);
     if (!isOnThisNode())
-        watch_.ask(serverAddress_, localAddress_); // whether all of it has arrived
+        watch_.ask(serverAddress_, localAddress_); // to learn whether everything has arrived
 }
 
 bool AaMbServerConnection::tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data)
@@ -140,7 +139,7 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
         return false;
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_), node = AaSysComSicadGetNid(header.sicad);
     const bool isOwn = node == AASYSCOM_NODE_LOCAL || node == own;
-    if (!isOwn && command.id != AASYSMB_FLUSH_CMD_MSG) { // which may clear away a node that is gone
+    if (!isOwn && command.id != AASYSMB_FLUSH_CMD_MSG) { // a flush may remove a node that is gone
         print.err("%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
                   function, command.id, AaSysComMsgGetSender(command.message), node, own);
         return false;
@@ -155,7 +154,7 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
     AaSysComMsgSetReceiver(&message, serverAddress_);
     AaSysComMsgSendS(&message, isOwn ? client : localAddress_);
     watch_.noteSent();
-    constexpr size_t most = 4 << 20; // a server can be silent for half a minute
+    constexpr size_t most = 4 << 20; // don't collect more while the server is silent
     if (sentOn_.bytes() > most && watch_.isSilent())
         missServer();
     return true;

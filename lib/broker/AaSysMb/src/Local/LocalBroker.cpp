@@ -21,16 +21,15 @@ void AaMbLocalBroker::run()
     }
 }
 
-// Clients' commands that the server has not had, or whose answer was lost, take effect on this node. The new
-// connection that follows hands over what comes of them.
+// Executes lost commands of clients on this node: the server did not get them, or its answer was lost. The
+// next connection hands over the result to the server.
 void AaMbLocalBroker::handleLost(const AaMbSentOn::Items& commands)
 {
     for (const AaMbSentOn::Item& item : commands) {
         published_ = item.sent;
         const AaMessage message = item.message(server_.localAddress());
         AaMbCommand command;
-        // A refused publication was not lost: the server leaves those unanswered that this node refuses
-        // itself.
+        // A publication that this node refuses is not lost: the server does not answer it.
         if (!message || !aaMbRead(message.get(), command) || execute(command) != AaMbStatus::Refused)
             server_.noteLoss();
     }
@@ -72,13 +71,13 @@ void AaMbLocalBroker::handle(void*& message)
         aaMbReply(command, status, AASYSMB_LOCAL_CPID);
         if (status != AaMbStatus::Accepted)
             return;
-        command.header.rsv &= ~aaMbMarks; // answered
+        command.header.rsv &= ~aaMbMarks; // already answered
     }
     if (command.header.agent == aaMbAgentServer) {
         server_.arrived();
         if (aaMbIsOwnNode(command.header.sicad) && !(command.header.rsv & aaMbRawMark)) {
             if (!server_.isOnline() && !server_.isOnThisNode())
-                return; // to what was handled here meanwhile
+                return; // the client's command was already handled here
             if (AaMbSentOn::Items sent = server_.takeUpTo(command); !sent.empty()) {
                 const u64 published = sent.back().sent;
                 sent.pop_back();
@@ -174,7 +173,7 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
                   AaSysComMsgGetSender(command.message));
         return;
     }
-    if (!aaMbIsOwnNode(header.sicad)) { // all items here are this node's
+    if (!aaMbIsOwnNode(header.sicad)) { // this broker has items of its own node only
         print.wrn("%s: Flush of 0x%08X has no effect without the server", "AaSysMbLocalHandleFlushMsg",
                   header.sicad);
         return;

@@ -1,9 +1,9 @@
-// The broker of one node: the EU AaSysMbLocal of the CE. It alone touches the storages, one message at a
-// time.
+// The message broker of one node: the EU AaSysMbLocal in the CE. It handles one message at a time, and no
+// other thread uses its data.
 //
-// It serves the local zone by itself. For the global zone it acts on the server's behalf: it delivers what
-// the server forwards and keeps this node's own global items. Items made while there is no connection are
-// served here at once.
+// It serves the local zone alone. In the global zone, it delivers the publications that the server forwards,
+// and keeps the publications and subscriptions of this node. Without a connection to the server, it serves
+// them within this node at once.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "ServerConnection.h"
@@ -29,18 +29,18 @@ private:
     void unpublish(const AaMbCommand& command);
     void flush(const AaMbCommand& command);
 
-    bool makeRoom(const AaMbCommand& command); // false: the publication is refused
+    bool makeRoom(const AaMbCommand& command); // returns false to refuse the publication
     void store(const AaMbCommand& command);
     u32 serveAndKeep(const AaMbCommand& command);
-    u32 serve(const AaMbCommand& command); // to the present subscribers; their number
-    // What it misses, NULL when it is not behind.
+    u32 serve(const AaMbCommand& command); // sends to the present subscribers and returns their number
+    // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
     AaMbStore<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
-    u32 tellMissed(); // gives the time until it must be called again
+    u32 tellMissed(); // sends what was kept back; returns the microseconds until the next call
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
-                 u32 mode); // a global one whose process ended
+                 u32 mode); // deletes a global subscription of an ended process
     void tellServerToDelete(SAaSysMbHeader header);
     void tellNewSubscribers(const AaMbCommand& publication);
 
@@ -49,19 +49,21 @@ private:
 
     AaMbStore<AaMbPublication> publications_;
     AaMbStore<AaMbSubscription> subscriptions_;
-    // Subscribers that leave so much unread that more would use up the message pool, or whose last copy found
-    // no room in it, and the newest kept publications that they have yet to get.
+    // The subscribers that are behind, and the newest kept publications that each still has to get. A
+    // subscriber is behind if it leaves so many messages unread that more would use up the message pool, or
+    // if the pool had no room for the last message to it.
     std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
-    // Of whom the log was told so within the last minute, and when.
+    // When the log reported a subscriber as behind, for the last minute only.
     std::map<TAaSysComSicad, u64> toldBehind_;
-    // Subscribers on other nodes that were sent stored publications, and the last message that waited here
-    // then. A newer publication among those may have reached them first.
+    // Subscribers on other nodes that were sent stored publications, each with the number of the last message
+    // that was then waiting for this broker. A newer publication among those messages may have overtaken the
+    // stored one, so these subscribers get it again.
     std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
     u64 handled_ = 0;
-    u64 published_ = 0; // when the publication in hand was made
+    u64 published_ = 0; // when the current publication was made
 
-    std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
-    std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here
+    std::set<TAaSysComMsgId> abandonedIds_; // the server may still list an ended subscriber of this node
+    std::set<TAaSysComMsgId> untakenIds_;   // no subscriber here took the last publication of mode 3
     AaMbServerConnection server_{publications_, subscriptions_};
     bool printsStorage_ = false;
 };

@@ -1,6 +1,6 @@
-// Learning the node ids and the local broker's readiness, in whatever order their tags are set. The first
-// time that all are known, and whenever the master node goes, the local broker is told by a command to
-// itself. That only wakes it: anybody can send one.
+// Observes the tags with the node ids and the local broker's readiness, which are set in any order. When all
+// are known, and when the master node goes, the local broker gets a command. The command only wakes it,
+// because any process can send one. The broker reads the master node from newMasters.
 #include "AaGuards.h"
 #include "AaSysMbInfo.h"
 #include "AaTagNames.h"
@@ -12,14 +12,14 @@
 
 namespace {
 
-// What the observers have seen. The tag lock, under which they run, guards it.
+// The values of the tags. Observers run under the tag lock, which protects this too.
 struct Nodes {
     TAaSysComNid own = 0, master = 0;
     bool localOnline = false, told = false;
 } nodes;
 
 std::mutex newMastersLock;
-std::deque<TAaSysComNid>& newMasters = *new std::deque<TAaSysComNid>; // that the broker has not taken yet
+std::deque<TAaSysComNid>& newMasters = *new std::deque<TAaSysComNid>; // not yet taken by the broker
 
 bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
 {

@@ -1,4 +1,4 @@
-// Taking in publications, delivering and keeping them.
+// The local broker's publications: receives, delivers and keeps them.
 #include "AaClock.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaReport.h"
@@ -17,7 +17,7 @@ AaMbPublication toPublication(const AaMbCommand& command)
     return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
-// It replaces what it would replace among the kept ones.
+// Keeps back a publication, and drops the older ones that it would also replace in the storage.
 void keepBack(AaMbStore<AaMbMissed>& missed, AaMbMissed newest)
 {
     const bool perPublisher = newest.mode == EAaSysMbPublMode_KeptPerPublisher;
@@ -64,7 +64,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     const bool own = aaMbIsOwnNode(header.sicad);
     const bool untilTaken = header.oper == EAaSysMbPublMode_KeptUntilTaken;
     if (own && untilTaken && header.ch == aaMbChAgain && !untakenIds_.contains(header.msgId))
-        return AaMbStatus::Accepted; // by a subscriber that the server does not know
+        return AaMbStatus::Accepted; // taken by a subscriber that the server does not know
     if (own && !makeRoom(command)) {
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
@@ -73,8 +73,8 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // It replaces those of this node that the server has yet to get. If it was handed over, it may be older
-    // than they are: the server decides when this node hands over.
+    // A publication of another node replaces this node's publications that the server does not have yet. If
+    // ch is not 0, it was handed over and may be older. Then the server decides when this node hands over.
     for (auto i = publications_.first(header.msgId);
          !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
         if (i->second.zone != EAaSysMbZone_Global)
@@ -88,7 +88,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     if (header.oper == EAaSysMbPublMode_KeptPerId ||
         (own && header.oper == EAaSysMbPublMode_KeptPerPublisher))
         tellNewSubscribers(command);
-    // The publisher's node gets every forward, also when the server knows of no subscriber there.
+    // The publisher's node gets every forward, even if the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
         server_.tell(AASYSMB_FWD_CMD_MSG, header, command.data);
     return AaMbStatus::Accepted;
@@ -196,7 +196,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
         const bool isOneShot = subscription.mode == EAaSysMbSubsMode_OneShot;
         auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
         if (missed && !isKept && aaSysComKeepsUp(subscriber, header.size))
-            missed = nullptr; // long ones wait for room in the pool
+            missed = nullptr; // it reads again; only long publications wait for room in the pool
         if (!missed &&
             !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
             if (!isKept) {
@@ -220,10 +220,10 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
 {
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
-        constexpr u32 tightPercent = 50; // until then a burst may be as long as it likes
+        constexpr u32 tightPercent = 50; // below this usage, subscribers may leave any number unread
         if (aaSysComKeepsUp(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
             return nullptr;
-        const u64 now = aaNow(); // who reads too slowly falls behind again and again
+        const u64 now = aaNow(); // report a slow reader once a minute, not each time that it falls behind
         std::erase_if(toldBehind_, [now](const auto& told) { return now - told.second >= 60 * aaSecond; });
         if (toldBehind_.try_emplace(subscriber, now).second)
             print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", "isBehind",
@@ -241,12 +241,12 @@ u32 AaMbLocalBroker::tellMissed()
         const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
             return AaRtos::poolHasRoom(0, nextSize) && aaSysComKeepsUp(subscriber, u32(nextSize));
         };
-        if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them: it is quick
+        if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them will do
             ++i;
             continue;
         }
         const auto all = missed.all();
-        std::set<const AaMbMissed*> told; // together they may be more than the pool has room for
+        std::set<const AaMbMissed*> told; // already sent; the pool may not have room for all
         for (auto next = all.begin(); next != all.end() && isReading((*next)->data.size()); ++next) {
             const AaMbMissed& publication = **next;
             const bool isWanted =

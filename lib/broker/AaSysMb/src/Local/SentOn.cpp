@@ -50,7 +50,7 @@ void AaMbSentOn::add(const AaMbCommand& command, TAaSysComSicad client)
     const auto* data = static_cast<const u8*>(command.data);
     const size_t size = command.id == AASYSMB_PUBL_CMD_MSG ? command.header.size : 0;
     Item& item = items_.emplace_back(Item{command.id, command.header, {data, data + size}, aaNow()});
-    item.header.agent = aaMbAgentLocal; // should it come back here, it is not sent on again
+    item.header.agent = aaMbAgentLocal; // a broker never sends on commands of this agent
     item.header.sicad = client;
     bytes_ += sizeof item + size;
 }

@@ -1,6 +1,6 @@
-// Commands of this node's clients that the server on another node has yet to answer. It answers each command
-// with one to the client's node, in the order in which it gets them. So when it answers one, the older ones
-// were lost, or their answers were.
+// Commands of this node's clients that were sent on to the server on another node and are not answered yet.
+// The server answers each command with a command to the client's node, in the order of arrival. So when an
+// answer arrives, all older commands without an answer are lost, or their answers are.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysMbCommand.h"
@@ -13,16 +13,16 @@ public:
         TAaSysComMsgId id;
         SAaSysMbHeader header;
         std::vector<u8> data;
-        u64 sent; // when, by aaNow()
+        u64 sent; // time, by aaNow()
 
-        AaMessage message(TAaSysComSicad receiver) const; // for the local broker to handle itself
+        AaMessage message(TAaSysComSicad receiver) const; // creates it again, for this broker itself
     };
     using Items = std::vector<Item>; // the oldest first
 
     void add(const AaMbCommand& command, TAaSysComSicad client);
-    Items takeUpTo(const AaMbCommand& answer); // the answered command is the last one
+    Items takeUpTo(const AaMbCommand& answer); // the last one is the answered command
     Items takeBefore(u64 moment);
-    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept publication; 0: of any publisher
+    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept one; publisher 0: of any
     size_t bytes() const { return bytes_; }
 
 private:

@@ -18,8 +18,8 @@ constexpr u32 defaultTimeoutUs = 80000000;
 constexpr u32 repeatUs = 2000000;
 constexpr u32 serverStartUs = 50000;
 
-// Asks for the connection, 0 when there is none to be made. The broker and the stop of the service both end
-// it: who takes the id out deletes the timer.
+// The timer that asks the server for a connection, or 0. The broker and the stop of the service may both end
+// it: the one that takes the id out of this variable deletes the timer.
 std::atomic<TAaSysTimerId> repeatTimer;
 
 u32 connectionTimeout()
@@ -45,7 +45,7 @@ bool isServerOnline()
     return aaMbInfo().serverOnline != 0;
 }
 
-// While there is no server, the node list tells of this node alone.
+// Publishes a node list that contains only this node, while there is no server.
 void publishNodeList(TAaSysComNid ownNid)
 {
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
@@ -141,7 +141,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
             function, serverAddress_, realServer, result);
         return;
     }
-    indication.release(); // the timer's now
+    indication.release(); // the timer owns it now
     repeatTimer = timer;
     print.inf(
         "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
@@ -156,7 +156,7 @@ AaMessage AaMbServerConnection::indication(u32 ch) const
     header.agent = aaMbAgentLocal;
     header.ch = ch;
     header.sicad = localAddress_;
-    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
+    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // the handover will end with a list of the items
     AaMessage message(aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_));
     if (message)
         AaSysComMsgSetSender(message.get(), localAddress_);
@@ -193,7 +193,7 @@ void AaMbServerConnection::acknowledged(void* message)
                   "AaSysMbCheckServerSyncSupport", size, u32(sizeof(SAaSysMbHeader)));
     else if (aaMbRead(message, command))
         offered = command.header.msgId;
-    const bool isForeign = offered == aaSwap(list); // the only field that is not 0 tells the byte order
+    const bool isForeign = offered == aaSwap(list); // a swapped id shows the server's byte order
     const bool listWanted = isForeign || offered == list;
     const u32 clock = isForeign ? aaSwap(command.header.ch) : command.header.ch;
     serverAhead_ = clock != 0 ? std::optional(clock - aaMbClock()) : std::nullopt;
@@ -208,10 +208,10 @@ void AaMbServerConnection::acknowledged(void* message)
     watch_.countSentAnew();
     handOver(listWanted);
     setServerOnline(1);
-    unpublishNodeList(); // of a node that had lost its server
+    unpublishNodeList(); // published while there was no server
 }
 
-// The master may start long after this node: it is asked on.
+// Returns the microseconds until it reports a timeout. The broker asks on, as the master may start later.
 u32 AaMbServerConnection::awaitServer()
 {
     if (timeoutUs_ == 0)
@@ -227,7 +227,7 @@ u32 AaMbServerConnection::awaitServer()
 
 u32 AaMbServerConnection::watch()
 {
-    // A server on this node lives and dies with this broker.
+    // A server on this node runs in the same process as this broker and needs no watch.
     const SAaSysMbLocalInfo info = aaMbInfo();
     if (info.serverOnline == 0 && info.masterNid != 0)
         return awaitServer();
@@ -260,7 +260,7 @@ void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notificati
     if (isServerOnline() && watch_.isGone(notification))
         missServer();
     else if (publications_.find(notification.sender, notification.messageId) != publications_.end())
-        watch_.noteLoss(); // the server forwards what is handed over
+        watch_.noteLoss(); // the next handover makes the server forward it again
 }
 
 void AaMbServerConnection::missServer()
@@ -289,7 +289,7 @@ void AaMbServerConnection::reconnect()
 
 u32 AaMbServerConnection::toServerTime(u64 moment) const
 {
-    constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // the word holds 49 days
+    constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // 32 bits hold 49 days
     return serverAhead_ ? aaMbClock() - aaMbClock(std::min(aaNow() - moment, longAgo)) + *serverAhead_ : 0;
 }
 

@@ -1,13 +1,13 @@
 // The local broker's connection to the broker server on the master node.
 //
-// Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
-// server every 2 s for the connection, however long that takes; without a server the node works on its local
-// zone. On every connection the server gets all global items of this node, with a list of them by which it
-// can check itself.
+// Tag observers learn the master node and then send the local broker a command. The broker asks the server
+// for a connection every 2 s until it gets one. Until then, the global zone is limited to this node. After
+// each connection, the broker hands over all global items of its node to the server, with a list that shows
+// the server whether all have arrived.
 //
-// A new connection is also the only repair: the node connects and hands over once more when the server has
-// restarted, when the server's node has ended, and when the counts show that commands were lost in either
-// direction. In the last case the server keeps its records and the connection goes on meanwhile, so the other
+// A new connection is also the only repair. The broker connects and hands over again when the server has
+// restarted, when the server's node is gone, and when the counts show that commands were lost in either
+// direction. In the last case, the server keeps its records and the connection stays in use, so the other
 // nodes notice nothing.
 #pragma once
 #include "AaSysMbCommand.h"
@@ -26,25 +26,25 @@ public:
     TAaSysComSicad localAddress() const { return localAddress_; }
     TAaSysComSicad serverAddress() const { return serverAddress_; }
     bool isOnline() const;
-    bool isOnThisNode() const; // the server: then nothing can get lost
+    bool isOnThisNode() const; // whether the server is; commands to it can't get lost then
 
-    void masterChanged(TAaSysComNid master); // 0: there is none
+    void masterChanged(TAaSysComNid master); // 0: there is no master
     void acknowledged(void* message);
-    u32 watch(); // to be called again after so many microseconds
+    u32 watch(); // returns the microseconds until the next call
     void answered(void* message);
     void undelivered(const SAaSysComCommErrorNotif& notification);
-    // Sends a client's command for all nodes on to the server. False: it is to be handled here.
+    // Sends a client's global command on to the server. Returns false if this broker must handle it.
     bool redirect(const AaMbCommand& command);
-    void arrived() { watch_.noteArrived(); } // a command of the server
-    // Clients' commands that the server has not answered, though it has answered a later question or is gone.
+    void arrived() { watch_.noteArrived(); } // counts a command of the server
+    // Returns the lost commands of clients: the server is gone, or has only answered a later question.
     AaMbSentOn::Items takeLost()
     {
         return sentOn_.takeBefore(isOnline() ? watch_.answeredQuestion() : ~u64(0));
     }
-    // The command that the server answers with this one, and before it those that were lost.
+    // Returns the command that this one answers, and before it the older commands, which are lost.
     AaMbSentOn::Items takeUpTo(const AaMbCommand& answer) { return sentOn_.takeUpTo(answer); }
     void noteLoss() { watch_.noteLoss(); }
-    // Before publications are sent to another node: those that do not arrive are a loss, too.
+    // Call before sending publications to another node. Undelivered ones then count as a loss.
     void listen()
     {
         if (!isOnThisNode())
@@ -52,10 +52,11 @@ public:
     }
     // Whether a newer publication that replaces this one is on its way to the server.
     bool isReplaced(const AaMbPublication& publication) const;
-    bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr); // the server
+    // Sends a command to the server.
+    bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
 
 private:
-    void connect(u32 timeoutUs); // until it is told that there is no answer, 0: never
+    void connect(u32 timeoutUs); // prints an error after this time without an answer; 0: never
     u32 awaitServer();
     void missServer();
     void reconnect();
@@ -71,15 +72,15 @@ private:
     u64 startTicks_ = 0;
     u32 timeoutUs_ = 0;
     bool isResuming_ = false;
-    std::optional<u32> serverAhead_; // its clock, in milliseconds; older servers do not tell it
+    std::optional<u32> serverAhead_; // how far its clock is ahead in ms; older servers don't send it
     AaMbServerWatch watch_;
     AaMbSentOn sentOn_;
 };
 
-// Gives up asking for the connection.
+// Stops asking the server for a connection.
 void aaMbEndConnecting();
 
-// Observer of the tags that tell the node ids and the local broker's readiness.
+// Observes the tags with the node ids and the local broker's readiness.
 void aaMbNodeTagObserver(const char* name, const void* value, u32 length);
-std::optional<TAaSysComNid> aaMbNextMaster(); // the next change of the master node, 0: there is none now
-void aaMbForgetNodes();                       // once it is unregistered
+std::optional<TAaSysComNid> aaMbNextMaster(); // takes the next change of the master node; 0: no master
+void aaMbForgetNodes();                       // call after unregistering the observer

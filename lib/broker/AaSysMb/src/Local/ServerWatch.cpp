@@ -10,12 +10,12 @@
 namespace {
 
 constexpr u32 periodUs = 1000000;
-// Questions to a server that stalls take the room of commands in its socket.
+// A stalled server gets fewer questions, because they take room in its socket that commands need.
 constexpr u32 silentPeriodUs = 4000000;
-constexpr u32 silentFrom = 3;       // questions without an answer
-constexpr u32 goneFrom = 10;        // the same: some 30 s
-constexpr u32 calmFrom = 3;         // answers without a loss: what is handed over should not get lost as well
-constexpr u32 countingUs = 1100000; // servers may count their time once a second only
+constexpr u32 silentFrom = 3;       // unanswered questions
+constexpr u32 goneFrom = 10;        // unanswered questions, about 30 s
+constexpr u32 calmFrom = 3;         // answers without a loss, so that the next handover is not lost as well
+constexpr u32 countingUs = 1100000; // some servers update their run time only once a second
 
 u64 microsecondsFrom(u64 earlier, u64 later)
 {
@@ -103,7 +103,7 @@ bool AaMbServerWatch::isSameServer(void* answer)
     if (!payload || AaSysComMsgGetPayloadSize(answer) < sizeof start)
         return true;
     start = aaLoad<decltype(start)>(payload);
-    if (isForeign_) { // the head is a copy of the question's
+    if (isForeign_) { // seqId and infoId are copied from the question
         start.runLow = aaSwap(start.runLow);
         start.runHigh = aaSwap(start.runHigh);
         start.head.sent = aaSwap(start.head.sent);
@@ -113,15 +113,15 @@ bool AaMbServerWatch::isSameServer(void* answer)
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
         runUs == 0) {
-        unanswered_ = std::min(unanswered_, silentFrom); // who answers late is there
+        unanswered_ = std::min(unanswered_, silentFrom); // the answer is late, but the server is there
         return true;
     }
     const u64 expectedUs = knownRunUs_ + microsecondsFrom(known_, asked_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
     if (std::exchange(isCounted_, start.head.sent != 0) && !isCounted_)
-        return false; // it no longer knows this node
-    known_ = aaNow(); // however late the answer is, the server had run that long by now
+        return false; // the server no longer knows this node
+    known_ = aaNow(); // even if the answer is late, the server had run that long by now
     knownRunUs_ = runUs;
     answered_ = asked_;
     unanswered_ = 0;
@@ -130,11 +130,11 @@ bool AaMbServerWatch::isSameServer(void* answer)
     return true;
 }
 
-// Nothing overtakes a question or its answer: all that was sent before is there, or lost.
+// Compares the counts of both sides. Messages arrive in order, so what is missing now is lost.
 void AaMbServerWatch::compare(u32 sent, u32 received)
 {
     const u32 lost = sent != 0 ? sent - arrived_ + askedSent_ - received : 0; // older servers do not count
-    // Where a question was lost, this node's publications to subscribers of others may be lost as well.
+    // If a question was lost, publications to subscribers on other nodes may be lost as well.
     const bool hasGap = std::exchange(hasGap_, false);
     const bool isNew = std::exchange(lost_, lost) != lost || hasGap;
     isMissing_ |= isNew;

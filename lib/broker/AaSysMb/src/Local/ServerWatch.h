@@ -1,45 +1,45 @@
-// Notices that the broker server of another node restarted or is gone: nobody else would tell.
+// Notices when the broker server on another node has restarted or is gone, because nothing else reports that.
 //
-// While the connection stands, the server is asked for its counters every second, among them the time since
-// its start. When that has not grown as it should, the server is a new one, which knows nothing of this node.
-// A short silence means nothing: a server that stalls still knows all, and a new connection would repeat
-// publications and lose others. It is gone when the link finds nobody at its node any more, or after half a
-// minute: not every link can tell.
+// While connected, the local broker asks the server for its counters every second. One of them is the time
+// since the server's start. If this time has grown too little, the server has restarted and knows nothing of
+// this node. A short silence has no consequences: a stalled server still has its records, and a new
+// connection would repeat some publications and lose others. The server counts as gone when the link reports
+// that its node can't be reached or, since not every link reports that, after half a minute of silence.
 #pragma once
 #include "AaSysComTypes.h"
 
 class AaMbServerWatch {
 public:
-    void start(bool isForeign); // the connection stands since now; the server has the other byte order
+    void start(bool isForeign); // call when connected; isForeign: the server has the other byte order
     // Microseconds to the next question, 0 when it is due.
     u32 timeToAsk() const;
     void ask(TAaSysComSicad server, TAaSysComSicad self);
     bool isGone(const SAaSysComCommErrorNotif& notification) const;
     bool isSilentForLong() const;
-    void listen(TAaSysComSicad self); // for undelivered messages, until the next answer
+    void listen(TAaSysComSicad self); // for reports of undelivered messages, until the next answer
     void stopListening();
-    // False when the answer comes from a server that started after the last one, or after the connection.
+    // Returns false if the server has restarted since its last answer or since the connection.
     bool isSameServer(void* answer);
     // Both sides count the commands between them.
     void noteArrived() { ++arrived_; }
     void noteSent() { ++sent_; }
     void countSentAnew() { sent_ = 1; }
     void countArrivedAnew() { arrived_ = 1; }
-    void noteLoss();        // that the counts may not show
+    void noteLoss();        // a loss that the counts may not show
     bool isGapOver() const; // commands were lost, but none in the last three seconds
     bool isSilent() const;
     u64 answeredQuestion() const { return answered_; }
 
 private:
-    void compare(u32 sent, u32 received); // by the server
+    void compare(u32 sent, u32 received); // as the server counts them
 
-    u64 asked_ = 0, answered_ = 0;   // the last question, and the last one with an answer
-    u64 known_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
+    u64 asked_ = 0, answered_ = 0;   // times of the last question and of the last answered one
+    u64 known_ = 0, knownRunUs_ = 0; // at our time known_, the server had run at least so long
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
     u32 heardSeqId_ = 0;
-    bool hasGap_ = false;                        // among the answers
-    u32 arrived_ = 1, sent_ = 1, askedSent_ = 1; // commands, the connection being the first
+    bool hasGap_ = false;                        // a question or its answer was lost
+    u32 arrived_ = 1, sent_ = 1, askedSent_ = 1; // commands, including the connection
     u32 lost_ = 0;
     bool isMissing_ = false, isCounted_ = false;
     u32 calmAnswers_ = 0; // since the last loss

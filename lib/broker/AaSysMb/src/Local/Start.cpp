@@ -59,7 +59,7 @@ bool createInfo()
     return true;
 }
 
-// SysCom is up: the start order has it before the broker.
+// SysCom is already up, because it starts before the broker.
 void startBroker()
 {
     const AaServiceEu::Start result = brokerEu.start();
@@ -96,7 +96,7 @@ void AaSysMbLocalExit(void)
     AaConfigTagUnregister(aaTagSysComOnline, sysComReady);
     aaMbForgetNodes();
     aaMbSubscribersRemove();
-    // The broker's EU goes on until SysCom ends it, and takes its storages along.
+    // The broker's EU runs until SysCom ends it, and frees its storage itself.
     if (SAaSysMbLocalInfo* info = localSysMbInfo) {
         localSysMbInfo = nullptr;
         std::atomic_ref(info->localOnline) = 0;

@@ -1,8 +1,8 @@
-// What the local broker keeps: publications that outlive their sending, and subscriptions.
+// The publications and subscriptions that the local broker keeps.
 //
-// Of one message id there is either one publication of the modes 1 and 3, or any number of mode 2 from
-// different publishers. Stored global publications are those of this node; the server asks for them again
-// when it was away.
+// For each message id, it keeps either one publication (KeptPerId, KeptUntilTaken) or one publication of each
+// publisher (KeptPerPublisher). It keeps only publications of its own node, and hands over the global ones to
+// the server at each connection.
 #pragma once
 #include "AaClock.h"
 #include "AaSysMb.h"
@@ -20,9 +20,9 @@ struct AaMbPublication {
     TAaSysComSicad client() const { return publisher; }
 };
 
-// Kept back from a subscriber that is behind.
+// A publication that is kept back from a subscriber that is behind.
 struct AaMbMissed : AaMbPublication {
-    bool isLast; // the subscription has ended with it
+    bool isLast; // the subscription ended with this publication
 };
 
 struct AaMbSubscription {
@@ -30,7 +30,7 @@ struct AaMbSubscription {
     TAaSysComMsgId msgId;
     u32 mode;
     u32 zone;
-    u32 process; // that had the address at the subscription, 0 when it is not known
+    u32 process; // had the address when it was subscribed; 0 if unknown
 
     TAaSysComSicad client() const { return subscriber; }
 };

@@ -1,4 +1,4 @@
-// Telling what the local broker keeps: to the debug shell, and as a line in the log.
+// Reports what the local broker keeps, to the debug shell and as a line in the log.
 #include "AaSysCom.h"
 #include "AaSysMbInfo.h"
 #include "LocalBroker.h"

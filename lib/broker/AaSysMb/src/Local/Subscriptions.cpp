@@ -1,4 +1,4 @@
-// Taking in subscriptions of the local zone, and those of the global zone as the server announces them.
+// The local broker's subscriptions: local ones come from clients, global ones from the server.
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
@@ -12,7 +12,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
         "%s: AASYSMB_SUBS_CMD_MSG received (Id=0x%04X subscriber=0x%08X mode=0x%X zone=0x%X sender=0x%08X)",
         function, header.msgId, header.sicad, header.oper, header.zone,
         AaSysComMsgGetSender(command.message));
-    const u32 process = aaMbProcessOf(header.sicad); // it may end at any time from here on
+    const u32 process = aaMbProcessOf(header.sicad); // read first, because the process may end at any time
     if (isSubscribed(command) || aaMbHasLeft(command))
         return;
     if (header.oper > EAaSysMbSubsMode_OneShot) {
@@ -63,7 +63,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         local = sendStored(header, true);
     }
     if (header.oper == EAaSysMbSubsMode_OneShot && local != 0 && global == 0) {
-        // Used up by a publication that the server doesn't know.
+        // A local publication has used up the subscription, and the server does not know that.
         tellServerToDelete(header);
         print.dbg("%s: AASYSMB_DEL_CMD_MSG sent to server 0x%08X msgId=0x%04X subscriber=0x%08X "
                   "mode=0x%X zone=0x%X",
@@ -78,7 +78,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
 void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
 {
     abandonedIds_.insert(msgId);
-    // A successor that has subscribed has flushed the record, and the one that the server has may be its own.
+    // If a new process has subscribed with this address, the server's record may be its own.
     const u32 successor = aaMbProcessOf(subscriber);
     if (server_.isOnline() &&
         (successor == 0 ||
