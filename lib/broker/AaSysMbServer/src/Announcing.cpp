@@ -1,4 +1,4 @@
-// Subscriptions: the server records them and tells the local brokers that hold publications for them.
+// Records subscriptions, and announces them to the local brokers that keep publications for them.
 #include "AaSysCom.h"
 #include "Server.h"
 
@@ -26,7 +26,8 @@ void AaMbServer::subscribe(const AaMbCommand& command)
               function, header.sicad, header.msgId, sender);
         note(stats_.lastInvalidSubs, stats_.invalidSubs);
         aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
-        // Its local broker ignores it too, unless the one we have is of a process that has ended.
+        // The local broker gets it nevertheless. It ignores the subscription too, unless the recorded one
+        // belongs to an ended process.
         if (header.agent != aaMbAgentLocal) {
             SAaSysMbHeader known = header;
             known.rsv &= ~aaMbMarks;
@@ -73,19 +74,18 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
             request.ch = header.oper == EAaSysMbSubsMode_All ? aaMbChStays : 0;
             request.rsv &= ~aaMbMarks;
             if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
-                continue; // it answers nobody
+                continue; // the node is unreachable
             takeStored(node, header.msgId);
             ++answering;
             answeredElsewhere = true;
         }
     }
-    if (header.oper == EAaSysMbSubsMode_OneShot &&
-        answeredElsewhere) // which the subscriber's node can't know
+    if (header.oper == EAaSysMbSubsMode_OneShot && answeredElsewhere) // the subscriber's node can't know that
         send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber);
     return answering;
 }
 
-// True when the node has a publication of the id. One that is kept until taken is taken now.
+// Returns whether the node has a publication of this id. One that is kept until taken is taken now.
 bool AaMbServer::takeStored(AaMbServerNode& node, TAaSysComMsgId msgId)
 {
     const auto first = node.publications.first(msgId);

@@ -1,8 +1,8 @@
-// Nodes that come, restart and go, and the node list.
+// Nodes that connect, restart and leave, and the node list.
 //
-// A connecting local broker repeats its indication every 2 s until it has its answer. One after a longer
-// silence, or after the node has handed over its items, means that the node restarted: what was known of it
-// is void. A new node gets its answer when the list that names it is published.
+// A connecting local broker repeats its indication every 2 s until it gets an answer. An indication after a
+// longer silence, or after the node has handed over its items, means that the node has restarted. Its records
+// are then removed. A new node gets its answer when the first node list that contains it is published.
 #include "AaConfigRad.h"
 #include "AaMessage.h"
 #include "AaSysCom.h"
@@ -28,7 +28,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
     AaMbServerNode* node = find(id);
-    if (node && node->syncChecked && header.ch == aaMbChResumes) // else it has not told what it has
+    // A node that has not handed over its items yet starts a new connection.
+    if (node && node->syncChecked && header.ch == aaMbChResumes)
         return resume(*node);
     const bool existed = node != nullptr;
     if (node) {
@@ -103,7 +104,7 @@ u32 AaMbServer::startListTimer()
               function, result);
         return 0;
     }
-    message.release(); // the timer's now
+    message.release(); // the timer owns it now
     print(dbg(), "%s: AASYSMB_NODE_LIST_TIMER_MSG timer id=%u created with latency %uus", function,
           listTimer_, delay);
     return delay;
@@ -159,7 +160,7 @@ void AaMbServer::publishNodeList()
     publishedNodes_ = words[0];
 }
 
-// After a loss the node lists all its items again. The records of those that are not on the list end then.
+// After a loss, the node hands over all its items again. Records of other items are then removed.
 void AaMbServer::resume(AaMbServerNode& node)
 {
     print(inf(), "%s: Node 0x%04X has missed something, or is missed", __func__, node.id);
@@ -176,7 +177,7 @@ void AaMbServer::acknowledge(TAaSysComNid id)
 {
     const AaMbServerNode* node = find(id);
     SAaSysMbHeader header = {};
-    header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the list will be checked
+    header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the server checks a list of items
     header.ch = aaMbClock();
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, id);
     print(dbg(), "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X", "AaSysMbServerSendResetAck", broker);

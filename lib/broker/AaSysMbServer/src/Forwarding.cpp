@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr u32 mostOffers = 4; // a node that gives everything back must not keep it travelling
+constexpr u32 mostOffers = 4; // so that a node that always sends it back can't cause endless offers
 
 size_t digestOf(const AaMbCommand& publication)
 {
@@ -14,12 +14,12 @@ size_t digestOf(const AaMbCommand& publication)
         {static_cast<const char*>(publication.data), publication.header.size});
 }
 
-// By aaNow(), and below 0 when it was before this machine's start.
+// The time of publication, by aaNow(). It is negative if this machine started later.
 i64 timeOf(const SAaSysMbHeader& publication)
 {
     const bool isHandedOver = publication.agent == aaMbAgentLocal;
     if (isHandedOver && publication.ch == 0)
-        return std::numeric_limits<i64>::min(); // older brokers do not tell it: any other is taken for newer
+        return std::numeric_limits<i64>::min(); // older brokers don't send it; any other one counts as newer
     const i32 age = isHandedOver ? i32(aaMbClock() - publication.ch) : 0;
     return i64(aaNow()) - std::max(age, 0) * i64(aaMillisecond);
 }
@@ -62,7 +62,7 @@ void AaMbServer::publish(const AaMbCommand& command)
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
             aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
-            // Its node would take it for lost. One that has another of his stored refuses it itself.
+            // Without an answer, the node takes the publication for lost, unless it refuses it itself.
             if (node->publications.find(header.sicad, header.msgId) == node->publications.end())
                 send(AASYSMB_DEL_CMD_MSG,
                      {0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0}, node->id);
@@ -74,7 +74,7 @@ void AaMbServer::publish(const AaMbCommand& command)
         newest_[header.msgId] = {node->id, published};
         removePublications(command);
         AaMbCommand first = command;
-        first.header.ch = 0; // whatever a peer has put there, this is no second offer
+        first.header.ch = 0; // this is the first offer, whatever a peer has written here
         return offer(first, *node, 1);
     }
     default:
@@ -101,7 +101,7 @@ void AaMbServer::offer(const AaMbCommand& publication, AaMbServerNode& publisher
     if (nodes.empty())
         return add(publisher.publications, header);
     newest_[header.msgId] = {0, i64(aaNow())};
-    if (nodes != Forwarded{publisher.id}) // the publisher's own node may have had no taker, and kept it
+    if (nodes != Forwarded{publisher.id}) // the publisher's node may have had no subscriber, and kept it
         sendDelete(publisher.id, header.sicad, header.msgId);
     offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};
 }
@@ -134,7 +134,7 @@ AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
     for (AaMbServerNode& node : nodes_)
         for (auto i = node.publications.first(header.msgId); node.publications.has(i, header.msgId);) {
             const AaMbServerRecord& record = i->second;
-            // The publisher's node replaces its own when the forward arrives.
+            // The publisher's node replaces its own publication when the forward arrives.
             if (node.id != AaSysComSicadGetNid(header.sicad)) {
                 sendDelete(node.id, record.sicad, record.msgId);
                 others.insert(node.id);
@@ -188,26 +188,26 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
-            // Where another one was kept, a new subscriber may just be sent that.
+            // A node that kept a replaced publication may just have sent that one to a new subscriber.
             if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId) &&
                 !replaced.contains(node.id))
                 continue;
-            copy.rsv &= ~aaMbMarks; // the publisher's own local broker answers him
+            copy.rsv &= ~aaMbMarks; // only the publisher's own local broker answers the publisher
             if (header.agent != aaMbAgentLocal)
-                copy.ch = 0; // whatever a peer has put there, this is published now
+                copy.ch = 0; // this is published now, whatever a peer has written here
         } else if (header.agent == aaMbAgentLocal) {
             print(dbg(),
                   "%s: Publication 0x%04X mode 0x%X received as buffered from proxy 0x%08X, client=0x%08X",
                   function, header.msgId, header.oper, AaSysComMsgGetSender(publication.message),
                   header.sicad);
             trace(node, header, true);
-            // After a loss, subscribers here may have got the replaced one since.
+            // After a loss, subscribers on the publisher's node may have got the replaced publication last.
             if (replaced.empty() || !node.syncChecked)
                 continue;
             copy.rsv &= ~aaMbMarks;
         }
         const auto send = [&] { return forwardTo(node, copy, publication.data); };
-        // A node that is off takes nothing.
+        // A node that is off must not count as one that takes the publication.
         const bool isCounted = header.oper == EAaSysMbPublMode_KeptUntilTaken && node.id != publisher;
         if (!(isCounted ? reaches(node.id, send) : send()))
             continue;

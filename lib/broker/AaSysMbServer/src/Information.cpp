@@ -1,4 +1,4 @@
-// Checking what nodes handed over, and telling others what the server knows.
+// Checks what nodes have handed over, and answers requests for the server's data.
 #include "AaSysCom.h"
 #include "AaWire.h"
 #include "Server.h"
@@ -73,7 +73,7 @@ void AaMbServer::checkHandover(void* message)
     SAaSysMbSyncList list = {};
     if (size >= sizeof list) {
         memcpy(words.data(), payload, words.size() * sizeof(u32));
-        if (words[0] > 0xFFFF) { // no node id: the other byte order
+        if (words[0] > 0xFFFF) { // too large for a node id: the other byte order
             print(dbg(), "%s: Endianness difference in AASYSMB_SYNC_NOTIF_MSG from 0x%08X, swapping fields",
                   function, sender);
             for (u32& word : words)
@@ -188,15 +188,15 @@ void AaMbServer::sendInformation(void* request)
 
     const AaMbServerNode* const node =
         AaSysComSicadGetCpid(sender) == AASYSMB_LOCAL_CPID ? find(AaSysComSicadGetNid(sender)) : nullptr;
-    // Older brokers, which do not count the connection, say in the last word whether they have missed
-    // something. They connect again when the server seems to have restarted.
+    // Older brokers do not count the connection. They report in the last word whether they have missed
+    // something, and connect again if the server seems to have restarted.
     constexpr u32 missed = 2;
     const bool isOlder = head.received != 0;
     const bool mustConnect = node && (head.received == missed || head.received == aaSwap(missed));
     head.sent = node ? node->sent - isOlder : 0;
     if (!node || !isOlder)
         head.received = node ? node->received : 0;
-    bool sent = false; // a node of the other byte order turns the answer itself
+    bool sent = false; // a node of the other byte order swaps the answer itself
     if (head.infoId == aaMbInfoStatistics)
         sent = sendStatistics(head, sender, mustConnect);
     else if (head.infoId == aaMbInfoNodes || head.infoId == aaSwap(aaMbInfoNodes))

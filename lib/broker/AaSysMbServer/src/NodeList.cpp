@@ -24,7 +24,7 @@ std::vector<TAaSysComNid> AaMbNodeList::current(const AaMbServerNodes& nodes) co
             list.erase(found);
             --present;
         } else if (found == end && node.states.front() == Up) {
-            list.insert(end, node.id); // it has gone again, which the next list tells
+            list.insert(end, node.id); // it has left again, which the next list shows
         }
     }
     return list;

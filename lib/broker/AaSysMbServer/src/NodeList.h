@@ -1,5 +1,5 @@
-// The list of connected nodes that everybody can subscribe to. Changes are collected for a moment and
-// published together; a node that came and went meanwhile shows each of its states in one list.
+// The list of connected nodes, which the server publishes. Changes are collected for a short time. If a node
+// comes and leaves within this time, each of its states appears in a list of its own.
 #pragma once
 #include "AaSysTimer.h"
 #include "Nodes.h"
@@ -16,9 +16,9 @@ public:
     void toggle(TAaSysComNid id, State state);
     bool isWaiting() const { return !toggled_.empty(); }
     size_t size() const { return toggled_.size(); }
-    // The nodes as they are to be published now.
+    // Returns the nodes for the next list.
     std::vector<TAaSysComNid> current(const AaMbServerNodes& nodes) const;
-    // Goes on to the next states. The nodes that came with this list and stay.
+    // Call after publishing a list. Returns the nodes that came with it and stay.
     std::vector<TAaSysComNid> advance();
 
 private:

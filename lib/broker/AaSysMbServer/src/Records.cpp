@@ -8,7 +8,7 @@
 
 namespace {
 
-// The number in it is the node's for what the server makes itself, and the command's for what it passes on.
+// The number is the node id in the server's own commands, and the message id in those that it passes on.
 const char* failureText(TAaSysComMsgId command)
 {
     switch (command) {
@@ -38,7 +38,7 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
         print(err(), failureText(id), function, isOwn ? node : id);
         return false;
     }
-    if (aaMbFormat(header.rsv) >= 2) // else the receiver ignores it
+    if (aaMbFormat(header.rsv) >= 2) // the receiver ignores other formats
         AaSysComMsgSetApf(message, 2);
     AaSysComMsgSendS(&message, sender ? sender : address_);
     if (id == AASYSMB_DEL_CMD_MSG)
@@ -54,7 +54,7 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
     return true;
 }
 
-// The link tells it in the thread that sends.
+// Whether the link has reported the node as unreachable. It reports that within the call that sends.
 bool AaMbServer::wasLost(TAaSysComNid node)
 {
     constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};

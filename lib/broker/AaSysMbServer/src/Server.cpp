@@ -59,7 +59,7 @@ void AaMbServer::handle(void* message)
     case AASYSMB_SYNC_NOTIF_MSG:
         return checkHandover(message);
     case AASYSCOM_COMM_ERROR_NOTIF_MSG:
-        return; // of somebody else, while reaches() listened
+        return; // concerns another sender; arrived while reaches() listened
     case AASYSMB_INFO_REQ_MSG:
         return sendInformation(message);
     case AASYSMB_NODE_DATA_GET_REQ_MSG:
@@ -111,7 +111,7 @@ void AaMbServer::handle(void* message)
     }
     AaMbServerNode* const sender = find(AaSysComSicadGetNid(AaSysComMsgGetSender(message)));
     if (sender && !command.old &&
-        command.header.agent != aaMbAgentRaw) // those do not come through its broker
+        command.header.agent != aaMbAgentRaw) // those do not come through the node's broker
         ++sender->received;
     if (accept(command))
         (this->*handler)(command);

@@ -1,5 +1,4 @@
-// The broker server's EU: everything it knows, and what it does with each command. It handles one message at
-// a time; nobody else touches its data.
+// The broker server's EU. It handles one message at a time, and no other thread uses its data.
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaSysMb.h"
@@ -19,7 +18,7 @@ public:
 
 private:
     void handle(void* message);
-    bool accept(AaMbCommand& command); // a command of a peer that builds them itself; others are accepted
+    bool accept(AaMbCommand& command); // checks commands of peers that build them themselves
 
     // Commands of clients and local brokers (Forwarding.cpp, Announcing.cpp, Records.cpp).
     void publish(const AaMbCommand& command);
@@ -31,26 +30,26 @@ private:
 
     void takeBack(const AaMbCommand& command);
 
-    // A publication "kept until taken" that went to subscribers. They may have ended unnoticed: when all
-    // their nodes give it back, it is offered again.
+    // A publication of mode KeptUntilTaken that went to subscribers. The subscribers may have ended
+    // unnoticed. When all their nodes have sent it back, the server offers it again.
     struct Offer {
         TAaSysComSicad publisher;
         size_t digest;                // of the payload
-        std::set<TAaSysComNid> nodes; // that have not given it back
+        std::set<TAaSysComNid> nodes; // that have not sent it back
         u32 round;
     };
     void offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round);
 
-    using Forwarded = std::set<TAaSysComNid>; // the nodes where it met a subscription
+    using Forwarded = std::set<TAaSysComNid>; // the nodes with a matching subscription
     Forwarded forward(const AaMbCommand& publication, const Forwarded& replaced = {});
     bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
-    Forwarded removePublications(const AaMbCommand& newer); // gives the other nodes that had one
+    Forwarded removePublications(const AaMbCommand& newer); // returns the other nodes that had one
     bool removeOwnPublication(const AaMbCommand& newer);    // false: another mode is stored
-    u32 announce(const AaMbCommand& subscription);          // number of nodes that have publications for it
+    u32 announce(const AaMbCommand& subscription);          // returns how many nodes have publications for it
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
-    // False also when the link has found nobody at the node.
+    // Calls send and returns whether it succeeded and the link has not reported the node as unreachable.
     template <class Send>
     bool reaches(TAaSysComNid node, Send&& send)
     {
@@ -63,7 +62,7 @@ private:
 
     using Records = AaMbStore<AaMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
-    Records::Iterator remove(Records& records, Records::Iterator record); // gives the next one
+    Records::Iterator remove(Records& records, Records::Iterator record); // returns the next one
     void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of its client and id
     void tellRemoved(const AaMbServerRecord& record);
 
@@ -76,7 +75,7 @@ private:
     void acknowledge(TAaSysComNid node);
     void resume(AaMbServerNode& node);
 
-    // Looking inside (Information.cpp).
+    // Checks of handovers, and answers to requests for the server's data (Information.cpp).
     void trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);
     void checkHandover(void* message);
     void removeTraces(AaMbServerNode& node);
@@ -89,10 +88,10 @@ private:
     void printNodes();
 
     AaMbServerNode* find(TAaSysComNid node);
-    AaMbServerNode* nodeOf(TAaSysComSicad address);             // counts an address of an unknown node
-    void note(SAaSysMbMessageRecord& record, u32& count) const; // of the message in hand
+    AaMbServerNode* nodeOf(TAaSysComSicad address);             // also counts addresses of unknown nodes
+    void note(SAaSysMbMessageRecord& record, u32& count) const; // records the current message
 
-    // A severity, with the print to come counted.
+    // Each function counts a print and returns its severity.
     EAaSysLogSeverityLevel dbg() { return ++stats_.logDbg, Dbg; }
     EAaSysLogSeverityLevel inf() { return ++stats_.logInf, Inf; }
     EAaSysLogSeverityLevel wrn() { return ++stats_.logWrn, Wrn; }
@@ -100,8 +99,8 @@ private:
 
     AaMbServerNodes nodes_;
     std::map<TAaSysComMsgId, Offer> offers_; // the last one of each id
-    // The last publication of each id that replaced all others, or when the last one was taken. Another node
-    // that hands over an older one must delete it.
+    // For each id: the last publication that replaced all others, or the time when the last one was taken.
+    // Another node that hands over an older publication must delete it.
     struct Newest {
         TAaSysComNid node; // 0: taken
         i64 published;
@@ -112,7 +111,7 @@ private:
     const TAaSysComSicad address_;
     const u32 nodeTimeoutMs_;
     const u64 startTicks_;
-    void* message_ = nullptr; // in hand
+    void* message_ = nullptr; // the current one
     TAaSysTimerId listTimer_ = 0;
     u32 nextEventId_ = 0, publishedNodes_ = 0, publishedLists_ = 0;
     bool printsStorage_;

@@ -20,7 +20,7 @@ constexpr u32 answerUs = 1000000;
 constexpr u32 informationUs = 1250000;
 constexpr auto* unreadable = "Unable to read data from Message Broker server, please try again";
 
-AaShellLines say{print}; // "-t" changes where to
+AaShellLines say{print}; // the option "-t" changes where the lines go
 
 void printEmptyLine()
 {
@@ -60,7 +60,7 @@ std::optional<Payload> payloadOf(const AaMessage& message)
 }
 
 struct Question {
-    TAaSysComMsgId id; // of the request; the answer has the next one
+    TAaSysComMsgId id; // of the request; the answer has the next id
     const char *name, *function;
 };
 constexpr Question nodeData = {AASYSMB_NODE_DATA_GET_REQ_MSG, "AASYSMB_NODE_DATA_GET",
@@ -96,7 +96,7 @@ TAaSysComSicad server()
     return AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
 }
 
-// The server's answer to an information request, when it holds at least the given head.
+// Returns the server's answer to an information request, if the answer is at least headSize long.
 std::optional<Payload> askInformation(u32 infoId, size_t headSize)
 {
     static std::atomic<u32> lastSeqId;
@@ -124,7 +124,7 @@ struct NodeList {
     bool isForeign; // the server has the other byte order
 };
 
-// The connected nodes, from the broker's own publication. Prints what went wrong.
+// Returns the connected nodes from the published node list. Prints errors.
 std::optional<NodeList> nodeList()
 {
     const AaAsker asker;
@@ -239,7 +239,7 @@ void turnRecords(Record&... records)
      ...);
 }
 
-// The server has just handled a message, so there is a year, and its wrong order is no year.
+// The server has just handled a message, so its record has a year, which is impossible in the wrong order.
 void toHostOrder(SAaSysMbServerStats& s)
 {
     const auto isYear = [](u16 year) { return year >= 1970 && year <= 2106; };
@@ -329,7 +329,7 @@ void printNodesExtended()
     SAaSysMbNodesHead head = {};
     if (answer)
         head = aaLoad<SAaSysMbNodesHead>(answer->data());
-    const bool isForeign = u16(head.nodeSize) == 0; // a small number in the server's byte order
+    const bool isForeign = u16(head.nodeSize) == 0; // nodeSize is small, so only a swapped one has 0 here
     if (isForeign)
         aaTurn(head.nodes, head.nodeSize);
     if (!answer || head.nodeSize < sizeof(SAaSysMbNodeInfo) ||

@@ -50,7 +50,7 @@ u32 startServer(void*)
     return result;
 }
 
-// Observers run under the tag lock: it makes the start happen once, and must not be held while the EU starts.
+// Observers run under the tag lock, so this happens once. A timer starts the EU without the lock.
 void startOnMasterNode()
 {
     static bool tried;
@@ -91,7 +91,7 @@ void AaSysMbServerInit(void)
 void AaSysMbServerExit(void)
 {
     stopObserving();
-    // The server's EU goes on until SysCom ends it, and takes its data along.
+    // The server's EU runs until SysCom ends it, and frees its data itself.
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (info && info->masterNid != 0 && info->masterNid == info->ownNid)
         std::atomic_ref(info->serverOnline) = 0;

@@ -1,4 +1,4 @@
-// What the server counts. The block travels as it is in the answer to an information request.
+// The server's counters. The answer to an information request contains them in this layout.
 #pragma once
 #include "AaSysMbProtocol.h"
 #include <cstddef>
@@ -24,7 +24,7 @@ struct SAaSysMbServerStats {
     u32 unknown; // messages with an id that the server does not know
     u32 logDbg, logInf, logWrn, logErr, logVip;
     u32 apiMessages; // commands of peers that build them themselves
-    u32 apiErrors;   // those refused
+    u32 apiErrors;   // refused ones among them
     SAaSysMbMessageRecord lastApiMessage, lastApiError, lastUnknown;
     u32 maxProcessingUs;
     SAaSysMbMessageRecord maxProcessingMessage;
@@ -52,7 +52,7 @@ struct SAaSysMbNodesHead {
 };
 
 struct SAaSysMbNodeInfo {
-    u16 flags; // bit 0: can hand over a list to check against, 1: it was checked, 2: nothing was missing
+    u16 flags; // bit 0: the node sends a list of its items, 1: the list was checked, 2: nothing was missing
     u16 nodeId;
     u32 connectingMs;
     u8 day, month; // of the last reset indication, UTC
@@ -69,8 +69,8 @@ struct SAaSysMbNodeInfo {
 };
 static_assert(sizeof(SAaSysMbNodesHead) == 32 && sizeof(SAaSysMbNodeInfo) == 40);
 
-// Head of AASYSMB_NODE_DATA_GET_RESP_MSG; the publication and then the subscription records follow, and room
-// for one more.
+// Head of AASYSMB_NODE_DATA_GET_RESP_MSG. The records of the publications follow, then those of the
+// subscriptions, and an empty record.
 struct SAaSysMbNodeDataHead {
     u32 moreData;
     u32 nodeId;

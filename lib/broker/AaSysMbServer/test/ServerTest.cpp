@@ -14,7 +14,7 @@ constexpr TAaSysComNid farNid = 0x1012;
 constexpr TAaSysComSicad farClient = u32(farNid) << 16 | 0x777;
 constexpr TAaSysComCpid linkCpid = 0x650;
 
-// This node is the master. The test plays the local broker of a second node: it is the link that leads there.
+// This node is the master. The test is the link to a second node, and plays the local broker there.
 class ServerTest : public BrokerTest {
 protected:
     ServerTest()
@@ -64,8 +64,8 @@ protected:
                  {agent, mode, 0, EAaSysMbZone_Global, farClient, 0, id, 0});
     }
 
-    // Until the local broker has passed on what a client of this node has told it: the far node's commands go
-    // straight to the server.
+    // Waits until the local broker has passed on this client's commands. Commands of the far node go directly
+    // to the server and could overtake them.
     void passOn(const TestUser& client) { EXPECT_EQ("", received({&client})); }
 
     // The next message: to this node "id=text", to the far node "id:msgId mode text".
@@ -131,16 +131,16 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     publishFar(0x7202, "unheard", 1);
     publishFar(0x7201, "hello", 1);
     EXPECT_EQ("08A1:7201 1 hello|08A1:7202 1 unheard|7201=hello",
-              nextSorted(3)); // the far node keeps its own
+              nextSorted(3)); // the far node keeps its own publication
     // From here to far.
     subscribeFar(0x7203, 0);
     EXPECT_EQ("08A2:7203 0 ", next());
     ASSERT_EQ(0u, publish(0x7203, me.address(), "answer", 0, EAaSysMbZone_Global));
     EXPECT_EQ("08A1:7203 0 answer", next());
-    // A newer publication of one id replaces the one of the other node.
+    // A newer publication of the same id replaces the one of the other node.
     ASSERT_EQ(0u, publish(0x7201, me.address(), "newer", 1, EAaSysMbZone_Global));
     EXPECT_EQ("08A0:7201 0 |08A1:7201 1 newer|7201=newer", nextSorted(3));
-    // The stored one goes straight to a late subscriber on the other node.
+    // The stored one goes directly to a late subscriber on the other node.
     subscribeFar(0x7201, 0);
     EXPECT_EQ("08A2:7201 0 |7201=newer", nextSorted(2));
     // Mode 2 does not mix with others.
@@ -148,8 +148,7 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     EXPECT_EQ("08A0:7201 6661 ", next());
 }
 
-// What is stored comes to a new subscriber from the publisher's node, and may be overtaken by what the server
-// forwards.
+// The publisher's node sends a stored publication, and those that the server forwards may overtake it.
 TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
 {
     TestUser me;
@@ -164,7 +163,7 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
             last = message.substr(message.size() - 3);
         EXPECT_EQ("new", last) << id;
     }
-    // Once the stored one is there, newer ones come from the server alone.
+    // When the stored one has arrived, newer ones come from the server only.
     ASSERT_EQ(0u, publish(0x5040, me.address(), "old", 1, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x5040, 0);
@@ -186,11 +185,11 @@ TEST_F(ServerTest, TheNewestStaysInWhateverOrderTheNodesHandItOver)
         toServer(AASYSMB_PUBL_CMD_MSG,
                  {aaMbAgentLocal, 1, published, EAaSysMbZone_Global, farClient, 0, 0x7241, 0}, text);
     };
-    handOver(aaMbClock() - 1'000'000'000, "older"); // perhaps before this machine was on
+    handOver(aaMbClock() - 1'000'000'000, "older"); // possibly from before the machine started
     EXPECT_EQ("08A0:7241 0 ", next());
     handOver(aaMbClock() + 1, "newer");
     EXPECT_EQ("7241=newer", next());
-    // It is as old as it was when others come back, and withdrawn publications count too.
+    // A publication keeps its age when other nodes hand over theirs. Withdrawn publications count too.
     handOver(aaMbClock() - 500, "again");
     EXPECT_EQ("7241=again", next());
     ASSERT_EQ(0u, publish(0x7241, me.address(), "last", 1, EAaSysMbZone_Global));
@@ -208,7 +207,7 @@ TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
     publishFar(0x7231, "x", 2);
     publishFar(0x7231, "x", 1);
     EXPECT_EQ("08A1:7231 1 x|08A1:7231 2 x|08A2:7231 0 ", nextSorted(3));
-    publishFar(0x7231, "refused", 2); // which its node refuses itself
+    publishFar(0x7231, "refused", 2); // its own node refuses it, too
     const SAaSysMbInfoHead question = {1, aaMbInfoStatistics, 0, 0};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &question, sizeof question, server(),
                      AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
@@ -221,14 +220,14 @@ TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
 {
     TestUser me;
     connectFar();
-    // Taken on the far node: this one must not keep it.
+    // A subscriber on the far node takes it, so this node must not keep it.
     subscribeFar(0x7211, 3);
     EXPECT_EQ("08A2:7211 3 ", next());
     ASSERT_EQ(0u, publish(0x7211, me.address(), "one", 3, EAaSysMbZone_Global));
     EXPECT_EQ("08A1:7211 3 one", next());
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7211, me.address(), 2, EAaSysMbZone_Global));
     EXPECT_EQ("nothing", next(30000));
-    // Stored here, taken by a one-shot subscription there, which is thereby used up.
+    // Stored here and taken by a one-shot subscription there, which ends with it.
     ASSERT_EQ(0u, publish(0x7212, me.address(), "two", 3, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x7212, 3);
@@ -278,7 +277,7 @@ TEST_F(ServerTest, ChecksWhatANodeHandsOver)
         EXPECT_EQ(farNid, info.nodeId);
         return info;
     };
-    sendList(list({farNid, 2, 0, 0x80000000, 0x80000000, 0})); // counts that do not hold
+    sendList(list({farNid, 2, 0, 0x80000000, 0x80000000, 0})); // impossible counts
     sendList("short");
     EXPECT_EQ(1, nodeInfo().flags);
     sendList(list({farNid, 2, 0, 1, 1, 0, aaMbTraceId(0x7221, farClient), aaMbTraceId(0x7222, farClient)}));
@@ -287,7 +286,7 @@ TEST_F(ServerTest, ChecksWhatANodeHandsOver)
     EXPECT_EQ(1, info.bufferedSubsBeforeCheck);
     EXPECT_EQ(1, info.bufferedPubsBeforeCheck);
     EXPECT_EQ(2, info.reportedSent);
-    connectFar(AASYSMB_SYNC_NOTIF_MSG); // it has restarted, however soon
+    connectFar(AASYSMB_SYNC_NOTIF_MSG); // the node has restarted, even if this soon
     EXPECT_EQ(0, nodeInfo().bufferedSubsBeforeCheck);
 }
 
@@ -304,7 +303,7 @@ TEST_F(ServerTest, AnswersPeersThatBuildTheirCommands)
     send(me.address(), 9);
     EXPECT_EQ("0BA7=", next().substr(0, 5));
     EXPECT_EQ(6u, aaLoad<u32>(payload.data() + 28));
-    send(0x22220001, 0); // cannot be answered, but counts
+    send(0x22220001, 0); // can't be answered, but is counted
     const u32 request[] = {9, aaMbInfoStatistics, 0, 0};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, request, sizeof request, server(), me.address(), 0);
     next();
@@ -342,7 +341,7 @@ AA_CHILD(globalSubscriber)
     std::string letters;
     while (const AaMessage message = letters.size() < 3 ? AaMessage::receive(3000000) : AaMessage())
         letters += message.as<char>();
-    _exit(letters == "kac" ? 0 : 1); // without a word to anybody
+    _exit(letters == "kac" ? 0 : 1); // without unsubscribing
 }
 
 TEST_F(ServerTest, ARestartedSubscriberStartsAnew)
