@@ -1,13 +1,13 @@
-/* Messages between the R&D master, the slaves and whoever asks them. All words are in host order. "params"
-   stands for noOfParams records; with none, the place of one is still there. */
+/* Messages between the R&D master, its slaves and their clients. All words are in host order. params has
+   noOfParams records; if there are none, the message still has the room for one. */
 #ifndef AA_CONFIG_RAD_MESSAGES_H
 #define AA_CONFIG_RAD_MESSAGES_H
 
 #include "AaConfigRad.h"
 
 #define AACONFIG_RAD_MASTER_CPID 0x606
-#define AACONFIG_RAD_SLAVE_CPID 0x60C /* of a node's CE */
-#define AACONFIG_CONFIGURE_CPID 0x616 /* takes the node's master node id */
+#define AACONFIG_RAD_SLAVE_CPID 0x60C /* of the slave in a node's CE */
+#define AACONFIG_CONFIGURE_CPID 0x616 /* receives the master node id for the node */
 
 typedef enum EAaConfigRadParamStatus {
     EAaConfigRadParamStatus_Success = 0,
@@ -38,18 +38,18 @@ typedef enum EAaConfigRadResetMode {
     EAaConfigRadResetMode_Node = 1
 } EAaConfigRadResetMode;
 
-/* Both empty: the indication's sender is the master. It is also published to all nodes and kept. */
+/* Both are empty. The indication's sender is the master. It is also published to all nodes and kept. */
 #define AACONFIG_RAD_MASTER_IND_MSG 0x08CF
 #define AACONFIG_RAD_MASTER_IND_REQ_MSG 0x0971
 
-/* A registration without values: the master asks for them. */
+/* A registration without values. The master then asks for them. */
 #define AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG 0x08D0
 typedef struct SAaConfigRadDomainRegistrationInd {
     u32 domain;
     u32 version;
 } SAaConfigRadDomainRegistrationInd;
 
-/* A domain that fits into no message comes in several; each goes on with the next index. */
+/* A domain that does not fit into one message comes in several. Each continues with the next index. */
 #define AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG 0x0BB2
 typedef struct AaConfig_RadDomainRegistrationReq {
     u32 requestor;
@@ -65,10 +65,10 @@ typedef struct SAaConfigRadDomainRegistrationRsp {
     u32 status;      /* EAaConfigRadRegistrationStatus */
     u32 settingType; /* always dynamic */
     u32 noOfParams;
-    SAaConfigRadParams params[1]; /* what the slave has to take over */
+    SAaConfigRadParams params[1]; /* values that the slave must take over */
 } SAaConfigRadDomainRegistrationRsp;
 
-/* Answered with SAaConfigSetRadParamsResp, whose status is an EAaConfigRadRegistrationStatus. */
+/* The answer is an SAaConfigSetRadParamsResp; its status is an EAaConfigRadRegistrationStatus. */
 #define AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG 0x1B94
 #define AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG 0x1B95
 typedef struct SAaConfigRadDomainUnRegistrationReq {
@@ -86,7 +86,7 @@ typedef struct SAaConfigRadSlaveResetInd {
 #define AACONFIG_RAD_GET_DOMAIN_REGISTERED_RSP_MSG 0x0C05
 typedef struct SAaConfigGetMasterDomainRsp {
     u32 noOfDomains;
-    u32 domains[1]; /* of each: its number, the number of its slaves, their addresses */
+    u32 domains[1]; /* for each: its number, the number of its slaves, their addresses */
 } SAaConfigGetMasterDomainRsp;
 
 #define AACONFIG_RAD_GET_PARAMS_REQ_MSG 0x2013
@@ -102,7 +102,7 @@ typedef struct SAaConfigGetRadParamsResp {
     SAaConfigRadParams params[1];
 } SAaConfigGetRadParamsResp;
 
-/* A slave passes a set on to the master as the third, for the other slaves of its node. */
+/* SYNC_NODE: a slave sends a client's set to the master, which informs the other slaves of the node. */
 #define AACONFIG_RAD_SET_PARAMS_REQ_MSG 0x2011
 #define AACONFIG_RAD_SET_PARAMS_RESP_MSG 0x2012
 #define AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG 0x1B93
@@ -134,7 +134,7 @@ typedef struct SAaConfigRadParamsExtGetResp {
     SAaConfigRadParamData params[1];
 } SAaConfigRadParamsExtGetResp;
 
-/* Answered with SAaConfigSetRadParamsResp. */
+/* The answer is an SAaConfigSetRadParamsResp. */
 #define AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG 0x43DE
 #define AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG 0x43DF
 typedef struct SAaConfigRadParamsExtSetReq {
@@ -147,14 +147,14 @@ typedef struct SAaConfigRadParamsExtSetReq {
     SAaConfigRadParams params[1];
 } SAaConfigRadParamsExtSetReq;
 
-/* To AACONFIG_CONFIGURE_CPID. */
+/* Send it to AACONFIG_CONFIGURE_CPID. */
 #define AACONFIG_SET_MASTERNID_REQ_MSG 0x0ADB
 #define AACONFIG_SET_MASTERNID_RESP_MSG 0x0ADC
 typedef struct SAaConfigSetMasterNidReq {
     u32 masterNid;
 } SAaConfigSetMasterNidReq;
 typedef struct SAaConfigSetMasterNidResp {
-    u32 result; /* 0 set, 1 not */
+    u32 result; /* 0: set, 1: failed */
     u32 masterNid;
 } SAaConfigSetMasterNidResp;
 

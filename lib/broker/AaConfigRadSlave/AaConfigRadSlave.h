@@ -1,6 +1,6 @@
-/* The R&D slave: the EU of every process that registers its domains with the R&D master, takes over the
-   master's values and serves the requests of AaConfigRadMessages.h. The library calls the functions that have
-   a variable through that variable. */
+/* The R&D slave: an EU in every process. It registers the domains of the process with the R&D master, takes
+   over the master's values and answers the requests of AaConfigRadMessages.h. If a function has a variable,
+   the library calls it through this variable. */
 #ifndef AA_CONFIG_RAD_SLAVE_H
 #define AA_CONFIG_RAD_SLAVE_H
 
@@ -9,7 +9,7 @@
 AA_API u16 AaConfigRadSlaveGetCpid(void);        /* 0 until the slave runs */
 AA_API u32 AaConfigRadSlaveGetMasterSicad(void); /* 0 while no master is known */
 
-/* A domain waits until a master is known. */
+/* If no master is known, the domain is registered as soon as there is one. */
 AA_API void AaConfigRadRegisterDomainToMaster(u32 domain);
 AA_API void AaConfigRadUnRegisterDomainFromMaster(u32 domain);
 

@@ -1,4 +1,4 @@
-// Reading and building the R&D messages that end in records. No record is touched but through these.
+// Reads and creates the R&D messages that end with records. Use only these functions to access records.
 #pragma once
 #include "AaConfigRadInternal.h"
 #include "AaConfigRadMessages.h"
@@ -29,7 +29,7 @@ using ParamData = std::vector<SAaConfigRadParamData>;
 template <class Payload>
 using Records = std::vector<std::remove_extent_t<decltype(Payload::params)>>;
 
-// Nothing when the payload does not hold as many as it says.
+// Returns the message's records, or nothing if the payload is too short for all of them.
 template <class Payload>
 std::optional<Records<Payload>> recordsOf(const AaMessage& message)
 {
@@ -49,13 +49,13 @@ constexpr u64 sizeWith(u64 count)
     return offsetof(Payload, params) + count * sizeof(Payload::params);
 }
 
-// For every received message, before its payload is read.
+// Call this for every received message before you read its payload.
 void toHostOrder(const AaMessage& message);
 
-// With a payload of zeros; empty after a print when it is too big or there is no memory.
+// Creates a message with a payload of zeros. Returns an empty one, after a print, on failure.
 AaMessage createMessage(TAaSysComMsgId id, u64 size, TAaSysComSicad receiver);
 
-// The count is filled in.
+// Creates a message with this head and these records, and fills in their number.
 template <class Payload>
 AaMessage messageWith(TAaSysComMsgId id, Payload head, const Records<Payload>& records,
                       TAaSysComSicad receiver, u64 leastSize = sizeof(Payload))
@@ -71,13 +71,13 @@ AaMessage messageWith(TAaSysComMsgId id, Payload head, const Records<Payload>& r
     return message;
 }
 
-// One of the values of each record, as a set or an answer carries it.
+// Returns one of the values of each record, in the form that sets and answers use.
 Params valuesOf(const ParamData& records, u32 SAaConfigRadParamData::*value);
-// The records of these indices, or all for none. None when an index has no record.
+// Returns the records with these indices, or all if there are no indices. An unknown index returns none.
 ParamData selected(const ParamData& all, const std::vector<u32>& indices);
 ParamData nonDefault(ParamData all);
 
-// Answers an extended or a non-default read; with none of the records when they fit into no message.
+// Answers an extended or a non-default read. If the records don't fit into one message, the answer has none.
 void answerRead(const AaMessage& request, const ParamData& records, TAaSysComSicad sender);
 
 constexpr bool isFactory(u32 settingType)

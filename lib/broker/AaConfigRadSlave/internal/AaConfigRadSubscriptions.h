@@ -1,5 +1,5 @@
-// Subscriptions of addresses to R&D values, for the start of a process.
+// The start of the subscriptions to R&D values.
 #pragma once
 
-// They are taken from here on.
+// Subscriptions are refused before this call.
 void aaConfigRadSubscriptionsStart();

@@ -1,7 +1,9 @@
-// A killed process cannot tell the master that it is gone, and the master sees that on its own node only. A
-// dead slave that stays listed may be the one that has to write its node's files and answer for it. So on the
-// other nodes each slave leaves its reset indication with the CE's slave, which sends it when the address is
-// no slave's any more. Used by the slave's thread alone.
+// Reports killed slaves to the master. A killed process can't do that itself, and the master notices it on
+// its own node only. Until the master knows, it may choose the dead slave to write the node's files and to
+// answer for the node.
+//
+// So on the other nodes, each slave sends its reset indication to the CE's slave in advance. The CE's slave
+// passes it on when the address does not belong to a slave any more. Only the slave's thread uses this data.
 #include "AaClock.h"
 #include "AaStartupMode.h"
 #include "Slave.h"
@@ -11,7 +13,7 @@ namespace AaConfig::Rad {
 namespace {
 
 constexpr u64 lookEvery = aaSecond;
-constexpr u64 lossIsKnownIn = 60 * aaSecond; // then the master has announced itself again, or is missed
+constexpr u64 lossIsKnownIn = 60 * aaSecond; // a master that missed a report announces itself by then
 
 struct Neighbour {
     TAaProEuId owner;
@@ -20,7 +22,7 @@ struct Neighbour {
 std::map<TAaSysComSicad, Neighbour>& neighbours = *new std::map<TAaSysComSicad, Neighbour>;
 u64 lastLook = 0;
 
-// A new slave with the same address may have registered already.
+// Whether the address belongs to a slave. This may be a new one, which may have registered already.
 bool isStillSlave(TAaSysComSicad address, TAaProEuId& known)
 {
     const TAaProEuId owner = AaSysComUserQueryEuid(AaSysComSicadGetCpid(address));
@@ -28,7 +30,7 @@ bool isStillSlave(TAaSysComSicad address, TAaProEuId& known)
         return owner;
     char name[AAPRO_EU_NAME_LENGTH];
     return AaProEuGetName(owner, name, sizeof name) &&
-           std::string_view(name).starts_with("AaConfigRadSlav"); // as the kernel cuts it
+           std::string_view(name).starts_with("AaConfigRadSlav"); // the kernel cuts the name
 }
 
 bool sendResetInd(TAaSysComSicad slave, TAaSysComSicad receiver)
@@ -40,7 +42,7 @@ bool sendResetInd(TAaSysComSicad slave, TAaSysComSicad receiver)
 
 } // namespace
 
-// A killed process may have had this address, and other domains.
+// Removes the registrations of a killed process that had this address before.
 void disownPredecessor(TAaSysComSicad master)
 {
     static bool isDone = false;
@@ -61,7 +63,7 @@ void keepResetInd(AaMessage& indication)
     if (AaSysComSicadGetNid(indication.sender()) != AaSysComGetOwnNid())
         return;
     neighbours[indication.sender()] = {};
-    lastLook = 0; // it may have come in the place of a dead one
+    lastLook = 0; // check at once: it may have the address of a dead slave
 }
 
 void reportDeadAgain()

@@ -3,8 +3,8 @@
 
 namespace AaConfig::Rad {
 
-// A payload begins with a domain or another small number; one follows where that can be 0. In the first
-// three an address stands before it.
+// A small number shows the byte order: the first word, or the second one if the first can be 0. In the first
+// three messages, an address comes before it.
 void toHostOrder(const AaMessage& message)
 {
     const u32 first = message.as<u32>(), second = message.as<u32>(sizeof first);
@@ -17,7 +17,7 @@ void toHostOrder(const AaMessage& message)
         break;
     case AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG:
     case AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG:
-        // The master passes them on in its own order, but as from the asker, who may be a neighbour.
+        // The master passes these on in its own byte order, but the sender is still the first requester.
         if (const u32 scope = aaSwap(first);
             scope == EAaConfigRadScope_Local || scope == EAaConfigRadScope_Global)
             aaTurnWords(message);

@@ -1,5 +1,5 @@
-// Requests that read this process's parameters. Each answer is made from one snapshot of the domain, so that
-// its size and its records agree while other threads change values.
+// Answers requests that read this process's parameters. Each answer uses one snapshot of the domain, so its
+// size and its records agree even while other threads change values.
 #include "Slave.h"
 
 namespace AaConfig::Rad {

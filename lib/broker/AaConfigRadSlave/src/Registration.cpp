@@ -1,9 +1,9 @@
-// Registers the domains of this process with the master. Each indication of a master registers all of them:
-// it comes when a master starts, and again when this node may have missed something.
+// Registers the domains of this process with the master. Each indication from a master registers all of them
+// again. It comes when a master starts, and when this node may have missed something.
 //
-// The list of domains and the master's address have one lock, so that a domain that is added while a master
-// announces itself is registered. Nothing is sent under it: a registration reads the table, and callbacks may
-// register domains.
+// One lock protects the list of domains and the master's address, so a domain that is added while a master
+// announces itself is registered, too. Don't send while holding the lock: a registration reads the parameter
+// table, and callbacks may register domains.
 #include "AaClock.h"
 #include "AaConfigTag.h"
 #include "AaStartupMode.h"
@@ -25,11 +25,11 @@ constexpr u32 protocolVersion = 11;
 constinit std::mutex mutex;
 struct Domain {
     u32 number;
-    u32 unanswered = 0; // messages of its registration
+    u32 unanswered = 0; // messages of its registration without an answer
     bool isLate = false;
 };
 std::vector<Domain>& domains = *new std::vector<Domain>; // complete ones, in the order of their registration
-bool isLeaving = false;                                  // the process stops: no master is taken any more
+bool isLeaving = false;                                  // the process is stopping and accepts no master
 
 std::vector<Domain>::iterator find(u32 domain)
 {
@@ -49,7 +49,7 @@ bool deleteSynchedTag(u32 domain)
     return !AaConfigTagIsSet(tag.c_str()) || AaConfigTagDelete(tag.c_str()) == EAaConfigRet_Ok;
 }
 
-// A domain that fits into no message goes in pieces, each of which is answered.
+// Sends all parameters of a domain, in several messages if necessary. The master answers each message.
 bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
 {
     using Request = AaConfig_RadDomainRegistrationReq;
@@ -81,7 +81,7 @@ bool isLastAnswer(u32 domain)
     return known == domains.end() || !known->unanswered || --known->unanswered == 0;
 }
 
-// Who stands in for the master under another CPID gets no values.
+// Sends the values only to a real master. A stand-in with another CPID gets an indication without values.
 void AaConfigRadSlaveSendDomainRegistration(u32 domain, TAaSysComSicad master)
 {
     print.dbg("%s: Sending domain registration for domain %u, from 0x%08X to 0x%08X", __func__, domain,
@@ -125,7 +125,7 @@ void handleMasterInd(AaMessage& indication)
     std::vector<Domain> all;
     {
         const AaMutexLock lock(mutex);
-        // Within the node nothing gets lost.
+        // Within a node no message gets lost, so one registration is enough.
         if (isLeaving || (sender == masterSicad && aaSysComIsOwnNode(AaSysComSicadGetNid(sender))))
             return;
         masterSicad = sender;
@@ -154,8 +154,8 @@ u32 repeatUnanswered()
         const AaMutexLock lock(mutex);
         master = masterSicad;
         isMasterMissed = !master && !isLeaving;
-        // Within the node nothing gets lost, and repeats for a daemon that stalls would use up the message
-        // pool. A second answer would undo what was set after the first, so only late ones are asked for.
+        // Within a node no message gets lost, and repeats for a stalled daemon would use up the message pool.
+        // A second answer would undo what was set after the first, so repeat only late registrations.
         const bool canBeLost = master && !aaSysComIsOwnNode(AaSysComSicadGetNid(master));
         for (Domain& domain : domains)
             if (domain.unanswered && std::exchange(domain.isLate, true) && canBeLost)
@@ -266,7 +266,7 @@ void AaConfigRadSlavePrepareShutdown(void)
         master = masterSicad.exchange(0);
     }
     const bool isCe = AaStartupIsCeStartupMode();
-    if (!master || (!isCe && AaProCeShutdownInProgressGet())) // then the CE speaks for the whole node
+    if (!master || (!isCe && AaProCeShutdownInProgressGet())) // then the CE reports the whole node
         return;
     const SAaConfigRadSlaveResetInd indication{slaveSicad, isCe ? EAaConfigRadResetMode_Node
                                                                 : EAaConfigRadResetMode_Slave};

@@ -1,7 +1,8 @@
-// Requests that change this process's parameters and the node's files.
+// Executes requests that change this process's parameters and the node's files.
 //
-// System-wide values lie in the global files of every node: on the master's node the master writes them, on
-// any other the slave that the master asks to. What is set for one node lies in its local files.
+// The global files of every node contain the system-wide values. On the master's node, the master writes
+// them. On any other node, the slave that the master selects writes them. The local files contain the values
+// that were set for this node only.
 #include "AaSysTime.h"
 #include "Slave.h"
 
@@ -19,7 +20,7 @@ bool isLeftToMaster(const char* function, u32 storage)
     return true;
 }
 
-// Calls change(setting type) for each file that the mask names; true when all gave 0.
+// Calls change(setting type) for each file in the mask. Returns true if all calls returned 0.
 template <class Change>
 bool changeFiles(u32 mask, Change&& change)
 {
@@ -41,7 +42,7 @@ bool removeFiles(u32 mask, bool withGlobal)
     return (!withGlobal || masterWritesGlobalFiles() || remove(EAaConfigRadStorage_Global)) && local;
 }
 
-// pause: lets the subscribers of a domain run before the next one.
+// Restores the defaults of all domains. pause lets the subscribers of a domain run before the next one.
 void restoreAllDomains(bool pause)
 {
     for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain)
@@ -81,14 +82,14 @@ bool setAndStore(const SetReq& request, const Params& params, bool isFromMaster)
                                                              params, request.settingType, storage) == 0;
 }
 
-// Also while the link was cut and the master is not known again: what it sets is no value of this node alone.
+// True even if the master is not known again after a lost link: its values are not this node's own.
 bool isFromMaster(const AaMessage& message)
 {
     return message.sender() == masterSicad ||
            AaSysComSicadGetCpid(message.sender()) == AACONFIG_RAD_MASTER_CPID;
 }
 
-// The master passes it on to the node's other processes. The files are written already.
+// Sends the set to the node's other processes through the master. They don't write the files again.
 void syncNode(const AaMessage& message, u32 settingType)
 {
     const TAaSysComSicad master = masterSicad;

@@ -14,7 +14,7 @@ namespace AaConfig::Rad {
 
 std::atomic<TAaSysComSicad> slaveSicad{0};
 
-// Only a new subscription brings the kept indication.
+// Ends the old subscription first, because only a new one brings the kept indication.
 void subscribeToMaster()
 {
     const TAaSysComSicad own = slaveSicad;
@@ -37,7 +37,7 @@ constexpr TAaProEuPriority priority = 14;
 
 std::atomic<TAaSysComCpid> configureCpid{0};
 
-// The master comes and goes with the broker server.
+// The master can be reached only while the broker server can.
 void RadSlaveConfigListener(const char* name, const void* value, u32 length)
 {
     if (!name || !value || !length)
@@ -79,7 +79,7 @@ void handleSetMasterNidMsg(AaMessage& request)
     print.dbg("%s: done", __func__);
 }
 
-// 0: a dynamic one.
+// Returns the CPID to register, or 0 for a dynamic one.
 TAaSysComCpid wantedCpid(bool isCe)
 {
     TAaSysComCpid cpid = 0, configured = 0;
@@ -92,7 +92,7 @@ TAaSysComCpid wantedCpid(bool isCe)
     return configured && !AaSysComUserQueryEuid(configured) ? configured : cpid;
 }
 
-// The first process of the node gets it; losing that race is no failure.
+// Registers the CPID that receives the master node id, unless another process of the node has it.
 bool claimConfigureCpid()
 {
     if (AaSysComUserQueryEuid(AACONFIG_CONFIGURE_CPID))

@@ -1,4 +1,4 @@
-// What the files of the R&D slave share.
+// Declarations that the files of the R&D slave share.
 #pragma once
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadProtocol.h"
@@ -10,9 +10,9 @@
 namespace AaConfig::Rad {
 
 constexpr AaFeaturePrint print{aaRadKey("AaConfigRadSlave")};
-constexpr AaFeaturePrint callPrint{aaRadKey("AaConfigRad")}; // of the calls and the shell command
+constexpr AaFeaturePrint callPrint{aaRadKey("AaConfigRad")}; // for the client functions and the shell command
 
-// 0 until the slave can receive, and while no master is known.
+// slaveSicad is 0 until the slave can receive, masterSicad while no master is known.
 extern std::atomic<TAaSysComSicad> slaveSicad, masterSicad;
 
 // Slave.cpp
@@ -20,38 +20,38 @@ void subscribeToMaster();
 
 // Registration.cpp
 void handleMasterInd(AaMessage& indication);
-// A node whose message pool is short refuses messages: the master's indication, a registration, its answer.
-// Gives the microseconds until it has to be called again.
+// Repeats the subscription or the registrations if an answer is missing: a node with a full message pool
+// refuses messages. Returns the microseconds until the next call.
 u32 repeatUnanswered();
 void handleDomainRegisterRsp(AaMessage& response);
 void handleDomainUnRegisterRsp(AaMessage& response);
 
 // Neighbours.cpp
-void disownPredecessor(TAaSysComSicad master); // before the first registration
+void disownPredecessor(TAaSysComSicad master); // call before the first registration
 void leaveResetIndWithCe();
 void keepResetInd(AaMessage& indication);
-void reportDeadAgain(); // the master may not have heard of them
-u32 watchNeighbours();  // gives the microseconds until it has to be called again
+void reportDeadAgain(); // the master may have missed the first reports
+u32 watchNeighbours();  // returns the microseconds until the next call
 
 // Reads.cpp
 void handleGetRDParamsReq(AaMessage& request);
 void handleExtGetRDParamsReq(AaMessage& request);
 void handleNonDefGetRDParamsReq(AaMessage& request);
-// Adds what the files of a storage hold for these parameters.
+// Adds the values that the files of this storage have for these parameters.
 void addStoredValues(u32 storage, u32 domain, ParamData& records);
 
 // Sets.cpp
 void handleSetRDParamsReq(AaMessage& request);
 void handleExtSetRDParamsReq(AaMessage& request);
-// False also for a domain or an index that would spill into another key.
+// Returns false also for a domain or an index that is too large for a key.
 bool setValue(u32 domain, const SAaConfigRadParams& param);
 bool isWritable();
-bool masterWritesGlobalFiles(); // it is on this node
-// Each file gets a list of its own, because writing takes elements out.
+bool masterWritesGlobalFiles(); // true if it is on this node
+// Calls operation with a new list, because operation removes elements from it.
 u32 changeParams(u32 (*operation)(SStoreValueList*, u32, u32), u32 domain, const Params& params,
                  u32 settingType, u32 storage);
 
-// One turn. Addresses are used again, so what is left of an earlier one goes first.
+// Sends a request and returns the answer. First removes answers to an earlier owner of the address.
 inline AaMessage exchange(const AaAsker& asker, AaMessage request, u32 microseconds)
 {
     while (asker.await({TAaSysComMsgId(request.id() + 1)}, 0)) {

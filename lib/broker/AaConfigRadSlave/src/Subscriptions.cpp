@@ -1,5 +1,4 @@
-// SysCom addresses that are told about changed values and updated domains, in the order in which they first
-// subscribed.
+// The addresses that get messages about changed values and updated domains, the first subscriber first.
 #include "AaConfigRadSubscriptions.h"
 #include "Slave.h"
 #include <algorithm>
@@ -16,7 +15,7 @@ struct Subscriber {
     std::vector<u32> domains;
 };
 
-// Guarded by the subscriber lock; NULL until the R&D service starts.
+// Protected by the subscriber lock. NULL until the R&D service starts.
 std::vector<Subscriber>* subscribers = nullptr;
 
 bool holds(const std::vector<u32>& keys, u32 key)
@@ -30,7 +29,7 @@ auto find(TAaSysComSicad address)
                         [=](const Subscriber& s) { return s.address == address; });
 }
 
-// Throws bad_alloc and then leaves everything as it was.
+// Adds a subscription. If it throws bad_alloc, nothing has changed.
 void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
 {
     if (auto known = find(address); known != subscribers->end()) {

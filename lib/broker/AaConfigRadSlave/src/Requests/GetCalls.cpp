@@ -1,5 +1,4 @@
-// Calls that read whole records: of the master's store, of another node, or of this process without a
-// message.
+// Client functions that read whole records, from the master, another node or this process.
 #include "AaConfigRadFiles.h"
 #include "AaMem.h"
 #include "MasterCall.h"
@@ -35,7 +34,7 @@ std::optional<ParamData> askMaster(const char* function, TAaSysComMsgId id, cons
     return answer.as<Response>().domain == request.domain ? records : std::nullopt;
 }
 
-// Into the caller's array, or a new one when he has none.
+// Copies the records into the caller's array, or into a new one if *params is NULL.
 EAaConfigRet handOver(const char* function, const ParamData& records, u32* count,
                       SAaConfigRadParamData** params)
 {

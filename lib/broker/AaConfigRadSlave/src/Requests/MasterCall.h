@@ -1,4 +1,4 @@
-// A call's conversation with the master.
+// Sends the requests of one client function to the master.
 #pragma once
 #include "Slave.h"
 
@@ -18,7 +18,7 @@ public:
     explicit operator bool() const { return asker_ && *asker_; }
     TAaSysComSicad master() const { return master_; }
 
-    // Empty after a print.
+    // Returns the answer, or an empty message after a print.
     AaMessage ask(AaMessage request) const
     {
         if (!request) {

@@ -1,5 +1,5 @@
-// Calls that change values through the master. This process's own value follows when the master tells its
-// slave.
+// Client functions that change values through the master. The value in this process changes when the master
+// informs this process's slave.
 #include "MasterCall.h"
 
 using namespace AaConfig::Rad;
@@ -8,7 +8,7 @@ namespace {
 
 constexpr AaFeaturePrint changeLog{aaRadKey("AaConfigRadMasterChange")};
 
-// One record alone: a whole domain may be more than a message holds.
+// Asks for one record only, because a whole domain may not fit into a message.
 EAaConfigRet AaConfigRadGetMasterCurrentTagValue(const MasterCall& call, u32 tag, u32& value)
 {
     const u32 domain = radDomainOf(tag), index = radIndexOf(tag);
@@ -69,7 +69,7 @@ EAaConfigRet AaConfigRadSendMsgToSetMasterTagValue(const MasterCall& call, u32 t
     return EAaConfigRet_Failure;
 }
 
-// An extended set. Its arguments are checked as they are given; the first wrong one is told.
+// An extended set. Each function checks its arguments; only the first wrong one is printed.
 class Change {
 public:
     Change(const char* function, u32 variant, u32 mask, u32 domain = 0)
@@ -204,7 +204,7 @@ private:
 
     const char* function_;
     SAaConfigRadParamsExtSetReq request_;
-    std::span<const SAaConfigRadParams> values_; // the caller's: these or the indices
+    std::span<const SAaConfigRadParams> values_; // from the caller: either the values or the indices
     std::span<const u32> indices_;
     Params params_;
     bool isValid_ = true;

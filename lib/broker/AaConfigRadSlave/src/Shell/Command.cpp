@@ -1,4 +1,4 @@
-// The shell command "rad". Flags act on the options behind them; the others act when they are met.
+// The shell command "rad". Flags apply to the options after them; all other options are executed at once.
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "AaOptions.h"
@@ -18,7 +18,7 @@ u32 radShellLogSize = 0; // 0: the command is not logged
 enum class EAaConfigRadShellNodeTarget { Master, OtherNode, OwnSlave };
 using enum EAaConfigRadShellNodeTarget;
 
-// The master's address, which the node learns a moment after its shell opens; 0 if there is no master.
+// Waits for the master's address, which the node learns after its shell opens. Returns 0 if none comes.
 TAaSysComSicad awaitMaster()
 {
     constexpr u32 periodMs = 50, patienceMs = 5000;
@@ -111,7 +111,7 @@ Result Command::act(int option, Result before)
     case 'w':
         return write();
     case '?':
-        if (options_.option == 'r') { // its domain is missing
+        if (options_.option == 'r') { // -r without a domain
             printReadHelp(argv_[0]);
             return before;
         }
@@ -142,7 +142,7 @@ bool Command::refusesNode() const
     return nodeTarget_ == OtherNode;
 }
 
-// Of those behind the option's argument; NULL when there are fewer.
+// Returns a word after the option's argument, or NULL if there are too few. The first one has number 0.
 const char* Command::operand(i32 number) const
 {
     const i32 place = options_.index + number;
@@ -197,10 +197,10 @@ Result Command::read()
     return EAaConfigRadShellRet_Ok;
 }
 
-// Its words are the last ones of the line: [node] parameter value.
+// Executes -w. Its words are the last ones of the line: [node] parameter value.
 Result Command::write()
 {
-    const bool hasFlagsBehind = options_.argument; // "-wp": they would be lost
+    const bool hasFlagsBehind = options_.argument; // as in "-wp": the p would be lost
     if (argc_ < (nodeTarget_ == OtherNode ? 5 : 4) || hasFlagsBehind) {
         printWriteHelp(argv_[0]);
         return EAaConfigRadShellRet_Invalid;

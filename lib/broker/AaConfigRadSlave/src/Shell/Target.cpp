@@ -8,7 +8,7 @@ namespace {
 constexpr u32 listPatienceUs = 1'000'000;
 constexpr u32 changePatienceUs = 20'000'000;
 
-// Nothing when the command got no address; an empty message when no answer came.
+// Returns nothing if the command got no address, and an empty message if no answer came.
 std::optional<AaMessage> ask(AaMessage request, u32 microseconds, const char* function = __builtin_FUNCTION())
 {
     const AaAsker sender;

@@ -1,11 +1,11 @@
-// The slave or master that the shell command "rad" talks to. Whatever fails is told to the operator here.
+// The slave or master that the shell command "rad" sends its requests to. All failures are printed here.
 #pragma once
 #include "Slave.h"
 
 enum EAaConfigRadShellRet : i32 {
     EAaConfigRadShellRet_Ok = 0,
-    EAaConfigRadShellRet_Invalid = -1, // the input, or no target
-    EAaConfigRadShellRet_NotDone = -2, // no request, or no answer to a change
+    EAaConfigRadShellRet_Invalid = -1, // wrong input, or no target
+    EAaConfigRadShellRet_NotDone = -2, // request not sent, or a change not answered
     EAaConfigRadShellRet_NoList = -3
 };
 
@@ -13,9 +13,9 @@ namespace AaConfig::Rad::Shell {
 
 using Result = EAaConfigRadShellRet;
 
-// A line to the shell and, as a warning of the function, to the log.
+// Prints a line to the shell and, as a warning of this function, to the log.
 void complain(const char* function, const char* format, ...) AA_PRINTF(2, 3);
-// As this process knows them, else "Unknown".
+// Returns the tag's name in this process, or "Unknown".
 const char* tagName(u32 key);
 
 struct DomainSlaves {
@@ -29,7 +29,7 @@ public:
     Target(TAaSysComCpid cpid, TAaSysComNid nid);
     explicit operator bool() const { return sicad_ != 0; }
 
-    // Appends the domain's parameters, their tags whole keys.
+    // Appends the domain's parameters. Their tags are whole keys.
     Result read(u32 domain, bool defaults, Params& params) const;
     Result change(u32 key, u32 value, u32 settingType) const;
     Result restoreFactoryValues() const;

@@ -15,7 +15,7 @@ bool hasNameLength(const char* kind, const std::string& name)
     return false;
 }
 
-// The domain is empty when the pattern names none.
+// Splits "domain/tag". The domain is empty if the pattern has none.
 bool split(const std::string& pattern, std::string& domain, std::string& tag)
 {
     const size_t slash = pattern.find('/');
