@@ -1,4 +1,4 @@
-// The R&D master, for the start of a CE.
+// The start of the R&D master in a CE.
 #pragma once
 
 // Starts the EU that finds out whether the master runs on this node.

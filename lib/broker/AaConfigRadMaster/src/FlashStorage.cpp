@@ -31,8 +31,8 @@ void Storage::loadValuesFromFile()
 
 void Storage::getAllDomainLoadedValues(u32 domain, Runtime::Storage& store, u32 first) const
 {
-    // A domain comes and goes with its processes: what was made persistent meanwhile holds over what was
-    // read.
+    // A domain leaves and returns with its processes. Values that were made persistent meanwhile replace
+    // those that were read at the start.
     const bool isPersistent = kind_ == Kind::Persistent;
     Domain values = isPersistent ? valuesIn(stored_, domain) : Domain();
     values.merge(valuesIn(loaded_, domain));
@@ -68,7 +68,7 @@ bool Storage::resetStoredValues(u32 domain, const Params& params)
     for (const SAaConfigRadParams& param : held) {
         stored_[domain].erase(param.tag);
         if (kind_ == Kind::Persistent)
-            loaded_[domain].erase(param.tag); // or the domain's next process would get it back
+            loaded_[domain].erase(param.tag); // otherwise the domain's next process would get it back
     }
     return true;
 }

@@ -1,6 +1,6 @@
-// One of the master's two files: the persistent values, or those kept over one reset. It is read once, when
-// the master starts; the one-shot file from the copy that the CE moved aside, while changes go to the file
-// itself and so hold at the next start. A failed change leaves the file and this picture of it as they were.
+// One of the master's two files: the persistent values, or those kept over one reset. The file is read once,
+// when the master starts. The values for one reset are read from the copy that the CE has moved aside;
+// changes go to the file itself and apply at the next start. A failed change changes nothing.
 #pragma once
 #include "Storage.h"
 
@@ -12,11 +12,11 @@ public:
     Storage(Kind kind, const char* path) : kind_(kind), path_(path ? path : "") {}
 
     void loadValuesFromFile();
-    // Sets the file's values of a domain that has just come into the store, from this index on.
+    // Call when a domain has come into the store. Sets its values from the file, beginning with index first.
     void getAllDomainLoadedValues(u32 domain, Runtime::Storage& store, u32 first = 0) const;
 
-    // Nothing to take out is no failure.
     bool setStoredValues(u32 domain, const Params& params);
+    // A reset succeeds also if there is nothing to remove.
     bool resetStoredValues(u32 domain, const Params& params);
     bool resetStoredDomainValues(u32 domain);
     bool resetAllStoredValues();

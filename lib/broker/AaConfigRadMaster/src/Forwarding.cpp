@@ -1,4 +1,4 @@
-// Passing requests on to the slaves.
+// Passes requests on to the slaves and counts their answers.
 #include "AaClock.h"
 #include "AaSysComAsk.h"
 #include "AaSysComPacing.h"
@@ -14,7 +14,7 @@ using SetReq = SAaConfigSetRadParamsReq;
 using ExtSetReq = SAaConfigRadParamsExtSetReq;
 
 constexpr u64 patience = 5 * aaSecond;
-constexpr u32 noDomain = ~0u; // a set without parameters changes nothing, and its answer names this domain
+constexpr u32 noDomain = ~0u; // for a set without parameters, which only asks for an answer
 constexpr TAaSysComMsgId answerIds[] = {AACONFIG_RAD_SET_PARAMS_RESP_MSG,
                                         AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG};
 
@@ -65,7 +65,7 @@ bool RadProxy::sendSet(u32 domain, TAaSysComSicad slave, AaMessage set)
     return set.send(masterAddress());
 }
 
-// With one word of the payload replaced.
+// Sends a copy of the request, with one word of the payload replaced.
 bool RadProxy::forwardReqMsgCopy(const AaMessage& request, TAaSysComMsgId id, u32 domain,
                                  TAaSysComSicad slave, size_t offset, u32 word)
 {
@@ -96,14 +96,14 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     const auto known = debts_.find({answer.sender(), domain});
     if (known == debts_.end() || !known->second.answers || --known->second.answers)
         return false;
-    if (aaNow() - known->second.since < patience) { // else it may answer one set, and have lost another
+    if (aaNow() - known->second.since < patience) { // later ones may answer one set while another set is lost
         debts_.erase(known);
         noteKnown(AaSysComSicadGetNid(answer.sender()));
     }
     return true;
 }
 
-// A node that owes no answers knows all changes.
+// Records that a node has got all changes, if no answer from it is missing.
 void RadProxy::noteKnown(TAaSysComNid node)
 {
     const auto isOfNode = [=](TAaSysComSicad slave) { return AaSysComSicadGetNid(slave) == node; };
@@ -114,7 +114,7 @@ void RadProxy::noteKnown(TAaSysComNid node)
             knownUntil_[{node, domain}] = aaNow();
 }
 
-// A killed slave may not have written its node's files. The next one that writes them gets what was missed.
+// A killed slave may not have written its node's files. The next slave that writes them gets the changes.
 void RadProxy::passDebtsOn()
 {
     for (auto next = debts_.begin(); next != debts_.end();) {
@@ -137,7 +137,7 @@ u32 RadProxy::callSilent()
         if (aaSysComIsOwnNode(AaSysComSicadGetNid(key.first)))
             continue;
         wait = u32(patience / 1000);
-        // After 5, 10, 20, 40 s and so on: a stopped process keeps these messages in its queue.
+        // Ask after 5, 10, 20, 40 s and so on, because a stopped process keeps these messages in its queue.
         const u64 last = std::max(debt.since, debt.calledAt);
         if (now - last < std::max(patience, last - debt.since))
             continue;
@@ -154,7 +154,7 @@ u32 RadProxy::callSilent()
 void RadProxy::sendChange(u32 domain, TAaSysComSicad slave, u32 variant, u32 mask, const Params& params)
 {
     const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<ExtSetReq>(0)) / sizeof(ExtSetReq::params);
-    for (std::span rest(params); !rest.empty();) { // more than a message holds
+    for (std::span rest(params); !rest.empty();) { // they may need several messages
         const auto piece = rest.first(std::min(most, rest.size()));
         rest = rest.subspan(piece.size());
         sendSet(domain, slave,
@@ -164,7 +164,7 @@ void RadProxy::sendChange(u32 domain, TAaSysComSicad slave, u32 variant, u32 mas
     }
 }
 
-// All else in the node's files is its own.
+// Sends the changes that the slave's node may have missed. All other values in the node's files are its own.
 void RadProxy::sendMissed(u32 domain, TAaSysComSicad slave)
 {
     const TAaSysComNid node = AaSysComSicadGetNid(slave);
@@ -217,7 +217,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
     print.wrn("%s: Timeout for %s", __func__, name);
     for (auto& [key, debt] : debts_)
         if (key.second == domain && deciding.contains(key.first))
-            debt.answers = 0; // they may be lost
+            debt.answers = 0; // the missing answers may be lost
     return EAaConfigRadParamStatus_Timeout;
 }
 
@@ -283,7 +283,7 @@ u32 RadProxy::handleExtSetReq(const AaMessage& message)
             continue;
         isSent &=
             forwardReqMsgCopy(message, message.id(), request.domain, slave, offsetof(ExtSetReq, mask), mask);
-        // What is stored for one node is stored nowhere else: only its writer knows how that went.
+        // The values of a single node are stored by one slave, so only its answer counts.
         if (!isLocal || mask == request.mask)
             deciding.insert(slave);
     }

@@ -17,9 +17,9 @@ constexpr char nonDefaultSizeTag[] = "qox.service.aaconfig.rad.nondefault.log.si
 constexpr char nonDefaultName[] = "NonDefaultRadMasterParams.log";
 constexpr char nonDefaultPath[] = "/ram/NonDefaultRadMasterParams.log";
 
-constexpr int stored = 0, notStored = 1; // answers to the snapshot
+constexpr int stored = 0, notStored = 1; // return values of the snapshot's callbacks
 
-// The tag lock, under which the observers run, guards these.
+// Protected by the tag lock, under which the observers run.
 const Runtime::Storage* listedStore = nullptr;
 bool isListRegistered = false, isChangeLogRegistered = false;
 

@@ -1,11 +1,11 @@
-// What the master tells about its values: the log of changes, and a snapshot's list of those not at their
-// default. Tags give both their size, and switch them on.
+// The master's log of changes, and the list of its non-default values for snapshots. Each has a tag that
+// switches it on and gives its size.
 #pragma once
 #include "Storage.h"
 
 namespace AaConfig::Rad::Logging {
 
-// One set: its source, as many changes to a line as fit, its status.
+// Logs one set: first its source, then the changes in as few lines as possible, then its status.
 class RadChangeLogger {
 public:
     RadChangeLogger(u32 domain, const ValueSource& source);
@@ -17,10 +17,10 @@ private:
     std::string line_;
 };
 
-// The list's text: whole lines, at most limit bytes.
+// Returns the list as text: whole lines, at most limit bytes.
 std::string nonDefaultList(const Runtime::Storage& store, size_t limit);
 
 void watchChangeLogSize();
-void watchNonDefaultLogSize(const Runtime::Storage& store); // which must stay
+void watchNonDefaultLogSize(const Runtime::Storage& store); // store must stay until the process ends
 
 } // namespace AaConfig::Rad::Logging

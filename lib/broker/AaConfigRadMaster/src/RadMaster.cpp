@@ -41,8 +41,8 @@ void RadMaster::serve()
         toHostOrder(answer);
         proxy_.noteAnswer(answer);
     };
-    // Requests without a least payload answer a short one with their failure, or say themselves what it
-    // lacks.
+    // Handlers with a minimum size of 0 check the size themselves. They answer a short request with a
+    // failure, or print what is missing.
     AaServer server(
         print, "AaConfigRadMaster",
         {

@@ -1,6 +1,6 @@
-// The R&D master: the one EU of the system that holds the system-wide values, keeps them in its two files and
-// tells every process that has the domain. It serves one message at a time; while it waits for a slave's
-// answer, at most 5 s, the others stay queued.
+// The R&D master, one EU in the whole system. It has the system-wide values, stores them in its two files and
+// sends changes to every process that has the domain. It handles one message at a time. While it waits for a
+// slave's answer, for at most 5 s, other messages stay queued.
 #pragma once
 #include "FlashStorage.h"
 #include "RadProxy.h"
@@ -46,7 +46,7 @@ private:
     Runtime::Storage store_;
     Flash::Storage persistent_, oneReset_;
     Proxy::RadProxy proxy_{store_};
-    // (slave, domain): registered by indication and asked for its values.
+    // Slaves and domains that were registered by indication and asked for their values.
     std::set<std::pair<TAaSysComSicad, u32>> asked_;
 };
 

@@ -1,4 +1,4 @@
-// The slaves' coming and going.
+// Adds and removes slaves.
 #include "RadProxy.h"
 #include "Print.h"
 
@@ -22,15 +22,15 @@ bool RadProxy::isDead(TAaSysComSicad address) const
 
 bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
 {
-    // Through the master itself or an echo every set would come back as a new one.
+    // Sets sent to the master itself or to the echo service would come back as new sets.
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
     if (!cpid || !AaSysComSicadGetNid(address) || cpid == AACONFIG_RAD_MASTER_CPID ||
         cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return false;
     slaves_[address] = ownerOf(address);
     domains_[domain].insert(address);
-    // The answer to its registration holds what it has missed. A reset of all domains may be owed for one
-    // that it does not have.
+    // Forget missing answers for this domain, because the answer to the registration contains what was
+    // missed. A reset of all domains can also leave some for domains that the slave does not have.
     std::erase_if(debts_, [&](const auto& debt) {
         const auto& [slave, changed] = debt.first;
         return slave == address && (changed == domain || !slavesOf(changed).contains(slave));

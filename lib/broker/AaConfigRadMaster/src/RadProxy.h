@@ -1,11 +1,13 @@
-// Which slave holds which domain, and the master's conversations with them. Addresses sort by node, then by
-// CPID; the first slave of a node is the one that writes its files and answers for it.
+// The slaves and their domains, and the master's messages to the slaves. Addresses are sorted by node, then
+// by CPID. The first slave of a node writes the node's files and answers for the node.
 //
 // A slave answers its sets in order, but the master waits for one answer only. So it counts the answers that
-// each slave still owes for a domain, and does not take a late one for the answer to the present set.
+// are still missing from each slave for each domain. Otherwise it could take a late answer for the answer to
+// the current set.
 //
-// A link may lose a set or its answer. A slave of another node that has left one unanswered for 5 s is asked
-// whether it is there. When it answers that, or registers, it gets all changes that its node may have missed.
+// A link may lose a set or its answer. If a slave on another node has not answered a set for 5 s, the master
+// asks whether the slave is there. When the slave answers that, or registers, the master sends it all changes
+// that its node may have missed.
 #pragma once
 #include "Storage.h"
 #include <functional>
@@ -17,39 +19,39 @@ using Slaves = std::set<TAaSysComSicad>;
 
 class RadProxy {
 public:
-    // A domain leaves the store with its last slave.
+    // A domain is deleted from the store with its last slave.
     explicit RadProxy(Runtime::Storage& store) : store_(store) {}
 
-    // False for an address that cannot be a slave's.
+    // Returns false for an address that can't be a slave's.
     bool addSlaveForDomain(u32 domain, TAaSysComSicad address);
-    // This one leaves the store alone. False when it was no slave of the domain.
+    // Does not change the store. Returns false if the address was no slave of the domain.
     bool removeSlaveForDomain(u32 domain, TAaSysComSicad address);
     void removeSlave(TAaSysComSicad address);
     void removeNode(TAaSysComNid node);
     void removeAllNodesExceptThese(const std::set<TAaSysComNid>& nodes);
-    // A killed process could not say that it goes; on this node that can be seen.
+    // Removes the slaves of killed processes on this node. A killed process can't announce its end.
     void removeDeadSlaves();
 
     const Slaves& slavesOf(u32 domain) const;
-    // False when one of them goes on leaving its messages unread. A change for it would only fill the pool.
+    // Returns false if a slave leaves its messages unread for a second. A change would only fill the pool.
     bool doSlavesKeepUp(u32 domain) const;
-    std::vector<u32> serialize() const; // SAaConfigGetMasterDomainRsp
+    std::vector<u32> serialize() const; // in the form of SAaConfigGetMasterDomainRsp
 
-    // These pass a valid request on; the sets wait for an answer and give its status.
+    // Pass a valid request on. Those that return u32 wait for an answer and return its status.
     u32 informDomainSlavesAboutParamsChange(const AaMessage& request);
     void informDomainSlavesAboutParamsChangeSync(const AaMessage& request);
     u32 handleExtSetReq(const AaMessage& request);
-    bool handleExtGetReq(const AaMessage& request) const; // the slave answers the asker
+    bool handleExtGetReq(const AaMessage& request) const; // the slave answers the requester
 
-    // Asks slaves that owe answers whether they are there. Returns the microseconds until the next call.
+    // Asks slaves with missing answers whether they are there. Returns the microseconds until the next call.
     u32 callSilent();
     void sendMissed(u32 domain, TAaSysComSicad slave);
     // Whether this slave writes the files of its node. On the master's node the master does.
     bool writesFiles(u32 domain, TAaSysComSicad slave) const;
 
-    // A set that cannot be created counts as well: the slave misses it.
+    // Sends a set and counts its answer as missing. An empty set counts, too: the slave misses the change.
     bool sendSet(u32 domain, TAaSysComSicad slave, AaMessage set);
-    // True when it answers the last set that its sender got for the domain.
+    // Records an answer. Returns true if it belongs to the last set that its sender got for the domain.
     bool noteAnswer(const AaMessage& answer);
 
 private:
@@ -68,10 +70,10 @@ private:
     u32 awaitAnswer(const char* name, u32 domain, const Slaves& deciding);
 
     Runtime::Storage& store_;
-    std::map<TAaSysComSicad, TAaProEuId> slaves_; // with the owners of their CPIDs, 0 on another node
+    std::map<TAaSysComSicad, TAaProEuId> slaves_; // with the owners of their CPIDs, 0 on other nodes
     std::map<u32, Slaves> domains_;
     std::map<std::pair<TAaSysComSicad, u32>, Debt> debts_; // by slave and domain
-    // By node and domain: the node may have missed what was changed later.
+    // For each node and domain, the time until which the node has got all changes.
     std::map<std::pair<TAaSysComNid, u32>, u64> knownUntil_;
 };
 

@@ -1,5 +1,5 @@
-// Three EUs: the starter finds out whether this is the master node; there runs the master or, where that is
-// disabled, a proxy that holds its address until a master announces itself.
+// Starts the master. The first EU finds out whether this is the master node. If so, it starts the master or,
+// if a tag disables the master, a proxy, which holds the master's address until a master announces itself.
 #include "AaConfigRadMaster.h"
 #include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
@@ -32,7 +32,7 @@ u32 AaConfigRadMaster(void*)
         return 0;
     }
     print.dbg("%s: registered to AaSysCom", __func__);
-    static RadMaster* const radMaster_p = new RadMaster(masterAddress()); // snapshots read it to the very end
+    static RadMaster* const radMaster_p = new RadMaster(masterAddress()); // snapshots may read it at any time
     Logging::watchChangeLogSize();
     if (!radMaster_p->handleMasterStartUp()) {
         print.err("%s: handleMasterStartUp() failed!", __func__);
@@ -47,7 +47,7 @@ u32 AaConfigRadMaster(void*)
     return 0;
 }
 
-// 0 when it could not be started.
+// Returns 0 if the master could not be started.
 TAaProEuId startMaster()
 {
     TAaProEuId euId = 0;
@@ -73,7 +73,7 @@ bool takeMastersAddress(const char* function)
     return true;
 }
 
-// True when an indication from a master's CPID has ended it.
+// Runs the proxy. Returns true when a master has announced itself, and false if the EU must end.
 bool standInForMaster(const char* function)
 {
     TAaSysComSicad announced = 0;
@@ -120,7 +120,7 @@ u32 AaConfigRadMasterProxy(void*)
         }
         print.err("%s: RadMaster startup failed - now attempting to reanimate RadMasterProxy", __func__);
         state = "RadMaster startup failed - RadMasterProxy is up again";
-        AaSysTimeSleep(1, EAaSysTimeScale_Seconds); // the kept indication comes again at once
+        AaSysTimeSleep(1, EAaSysTimeScale_Seconds); // the broker sends the kept indication again at once
     }
     return 0;
 }

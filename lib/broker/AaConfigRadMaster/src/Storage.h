@@ -1,5 +1,5 @@
-// The system-wide values of all registered domains. The master's EU alone changes them; the lock is for the
-// thread that writes a snapshot's list, and nothing is printed under it.
+// The system-wide values of all registered domains. Only the master's EU changes them. It takes the lock for
+// that, because another thread reads them for a snapshot's list. Don't print while holding the lock.
 #pragma once
 #include "AaConfigRadProtocol.h"
 #include <map>
@@ -32,12 +32,12 @@ struct Parameter {
 };
 using Domain = std::vector<Parameter>; // by index
 
-// A list that is empty or has one index beyond its domain is refused as a whole.
+// A list of parameters is refused as a whole if it is empty or has an index beyond its domain.
 class Storage {
 public:
-    // The listed parameters begin anew with these defaults. A new domain has as many as are listed.
+    // Sets the listed parameters to these defaults. A new domain gets as many parameters as the list has.
     bool initDomain(u32 domain, const Params& defaults);
-    // Appends parameters, if they go on where the domain ends.
+    // Appends parameters if their indices continue those of the domain.
     bool extendDomain(u32 domain, const Params& defaults);
     bool deleteDomain(u32 domain);
 
@@ -47,12 +47,12 @@ public:
     void resetAllValues(u32 mask);
     void noteOwnValues(u32 domain, const Params& params, TAaSysComNid node);
 
-    // For the master's EU. A domain that is not there has no parameters.
+    // Only for the master's EU. An unknown domain has no parameters.
     const Domain& parameters(u32 domain) const;
     bool hasDomain(u32 domain) const { return domains_.contains(domain); }
     ParamData data(u32 domain) const;
 
-    // For any thread; the tags are whole keys. Nothing when there is no domain at all.
+    // For any thread. The tags are whole keys. Returns nothing if there is no domain at all.
     std::optional<ParamData> allNonDefaultParameters() const;
 
 private:

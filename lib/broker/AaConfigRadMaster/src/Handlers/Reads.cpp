@@ -1,4 +1,4 @@
-// Questions to the master. Those about one node go on to that node's first slave.
+// Answers requests that read values. Requests about one node go on to that node's first slave.
 #include "Print.h"
 #include "RadMaster.h"
 

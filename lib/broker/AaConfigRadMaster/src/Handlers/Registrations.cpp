@@ -1,4 +1,4 @@
-// Slaves and their domains come and go.
+// Registers and removes slaves and their domains.
 #include "Print.h"
 #include "RadMaster.h"
 
@@ -9,9 +9,9 @@ using RegistrationReq = AaConfig_RadDomainRegistrationReq;
 
 constexpr u32 platformDomain = 1;
 
-// A value that was requested for all nodes holds everywhere, except where a node got its own one later. A
-// value of the master's files gives way to a slave's own file, and to a value that its process has set
-// itself.
+// Whether the slave must take over the master's value. A value that was requested for all nodes applies
+// everywhere, except on a node that got its own value later. A value from the master's files applies only if
+// the slave has its default value and no value in its own files.
 bool overrides(const Runtime::Parameter& master, const SAaConfigRadSyncParams& slave, TAaSysComNid node)
 {
     using enum ValueSource::EValueSource;
@@ -64,7 +64,7 @@ void RadMaster::loadFileValues(u32 domain, u32 first)
     oneReset_.getAllDomainLoadedValues(domain, store_, first);
 }
 
-// The values that the slave has to take over; nothing when it is refused.
+// Returns the values that the slave must take over, or nothing if it is refused.
 std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
 {
     const auto request = message.as<RegistrationReq>();
@@ -81,7 +81,7 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
                   request.requestor, domain);
         return std::nullopt;
     }
-    // The platform's defaults are those of the master's own CE, whoever came first.
+    // The defaults of the platform domain come from the master's own CE, even if another slave was first.
     const bool isOwnCe = sender == AaSysComSicadGet(AACONFIG_RAD_SLAVE_CPID, AaSysComSicadGetNid(address_));
     Params defaults;
     for (const SAaConfigRadSyncParams& record : *records)
@@ -131,7 +131,7 @@ void RadMaster::updateDomainFromStorage(u32 domain, TAaSysComSicad slave)
         print.err("%s: Failed to get AACONFIG_RAD_SET_PARAMS_REQ_MSG payload", __func__);
 }
 
-// The slave's values are needed for a new domain only, and nobody is kept waiting for them.
+// Asks the slave for its values, which are needed for a new domain only, and does not wait for the answer.
 void RadMaster::handleDomainRegInd(AaMessage& indication)
 {
     const auto [domain, version] = indication.as<SAaConfigRadDomainRegistrationInd>();

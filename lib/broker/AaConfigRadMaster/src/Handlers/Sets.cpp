@@ -1,4 +1,4 @@
-// Changes: first the store, then the files, then the slaves. What fails on the way goes no further.
+// Changes values: first in the store, then in the files, then in the slaves. After a failure it stops.
 #include "Print.h"
 #include "RadMaster.h"
 
@@ -99,7 +99,7 @@ void RadMaster::handleSetParamsReq(AaMessage& message)
                   response.domain);
 }
 
-// A change of one node's values: the store stays as it is.
+// Passes on a change of one node's values. The system-wide values don't change.
 void RadMaster::handleSyncNodeParamsReq(AaMessage& message)
 {
     const auto request = message.as<SetReq>();
