@@ -1,5 +1,5 @@
-/* The service registry: services register under a name, a version and a scope and are found by others, who
-   may also be told by message when one comes or goes. */
+/* The service registry. A process registers a service under a name, a version and a scope. Other processes
+   can look it up, or subscribe to a message when it comes or goes. */
 #ifndef AA_CONFIG_SVC_REGISTRY_H
 #define AA_CONFIG_SVC_REGISTRY_H
 
@@ -14,7 +14,7 @@ typedef enum EAaConfigSvcScope {
 #define AACONFIG_SVC_ANY_MINOR_SUBSCRIBED 0xFFFFFFFFu
 #define AACONFIG_SVC_ANY_MINOR_LOOKUP 0x3FFu
 
-/* Payload of the notifications, its words big-endian. scope and sicad are 0 when the service is gone. */
+/* Payload of the notifications. Its words are big-endian. scope and sicad are 0 if the service is gone. */
 #define AACONFIG_SVC_REG_NOTIF_MSG 0x1B9C
 typedef struct SAaConfigSvcRecord {
     char name[80];
@@ -26,7 +26,7 @@ typedef struct SAaConfigSvcRecord {
     u32 resend;
 } SAaConfigSvcRecord;
 
-/* Results; released with AaMemUnRef. A lookup that finds nothing gives EAaConfigRet_NotRegistered. */
+/* Results of lookups; release them with AaMemUnRef. If nothing is found: EAaConfigRet_NotRegistered. */
 typedef struct SAaConfigSvcAddress {
     u32 minorVersion;
     u32 sicad;
@@ -46,10 +46,11 @@ typedef struct SAaConfigSvcReverseLookupResult {
     SAaConfigSvcName services[1]; /* count */
 } SAaConfigSvcReverseLookupResult;
 
-/* EAaConfigRet_NotReady: try again a moment later. A registration for all nodes is refused so until the
-   broker server is known, and the daemon may start its applications before that.
-   EAaConfigRet_InvalidParameter: the service is offered already. What a process offered is withdrawn about a
-   second after it has ended, and at once when another of its node registers it. */
+/* EAaConfigRet_NotReady: try again a moment later. A registration for all nodes returns this until the broker
+   server is known, and the daemon may start its applications before that.
+   EAaConfigRet_InvalidParameter: an argument is wrong, or the service is already registered. The services of
+   an ended process are withdrawn after about a second, or at once if another process of its node registers
+   them. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 AA_API EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion);
@@ -59,7 +60,7 @@ AA_API EAaConfigRet AaConfigUnSubscribeService(const char* name, u32 majorVersio
                                                u32 sicad);
 AA_API EAaConfigRet AaConfigGetService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                        SAaConfigSvcGetResult** result);
-/* Looks again every 100 ms; timeout in ms, 0 waits without limit. */
+/* Repeats the lookup every 100 ms. timeout is in ms; 0 waits forever. */
 AA_API EAaConfigRet AaConfigGetServiceWithTimeout(const char* name, u32 majorVersion, u32 minorVersion,
                                                   u32 scope, u32 timeout, SAaConfigSvcGetResult** result);
 AA_API EAaConfigRet AaConfigReverseLookupOfService(u32 sicad, SAaConfigSvcReverseLookupResult** result);

@@ -4,10 +4,10 @@
 
 #include "AaConfigSvcRegistry.h"
 
-#define AACONFIG_SVC_REG_CPID 0x631 /* of a node's CE */
+#define AACONFIG_SVC_REG_CPID 0x631 /* of the registry in a node's CE */
 
-/* Between the registries: two with an SAaConfigSvcRecord, and an empty request to tell again what is known.
- */
+/* Between the registries. The first two contain an SAaConfigSvcRecord. The third is empty and asks for all
+   services that the receiver knows. */
 #define AACONFIG_SVC_REG_PUBLIC_REG_MSG 0x1B99
 #define AACONFIG_SVC_REG_PUBLIC_UNREG_MSG 0x1B9A
 #define AACONFIG_SVC_REG_RESEND_PUBLIC_MSG 0x1B9B

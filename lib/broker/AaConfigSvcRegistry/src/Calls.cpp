@@ -1,4 +1,4 @@
-// The registry's calls: their checks, and their results in the caller's memory.
+// The registry's client functions: they check the arguments and return results in memory for the caller.
 #include "AaMem.h"
 #include "AaSysTime.h"
 #include "Registry.h"
@@ -7,7 +7,7 @@ using namespace AaConfig::Svc;
 
 namespace {
 
-// The first argument that is wrong is told, then a registry that does not run yet.
+// Checks arguments and prints the first wrong one. ready() also reports a registry that does not run yet.
 class Check {
 public:
     explicit Check(const char* function) : function_(function) {}
@@ -56,7 +56,7 @@ private:
     bool isValid_ = true;
 };
 
-// A count and what describe makes of each record.
+// Returns the records in a new block: their number, and then the result of describe for each.
 template <class Result, class Describe>
 EAaConfigRet handOver(const Records& records, Result** result, Describe&& describe)
 {

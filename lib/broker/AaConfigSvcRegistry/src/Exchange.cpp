@@ -1,4 +1,4 @@
-// What the registries tell each other.
+// The exchange of services between the registries.
 #include "AaClock.h"
 #include "AaForeignWords.h"
 #include "AaSysComPacing.h"
@@ -18,9 +18,10 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
-// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy, until
-// something is lost. Touched by the registry's EU alone.
+// Services whose withdrawal this registry has received. A withdrawal comes through the broker, but a
+// collector sends its copy of a service directly, so an outdated copy may arrive after the withdrawal. Such
+// copies are ignored: a new registration would come through the broker, too. After a loss, the list is
+// cleared. Only the registry's EU uses it.
 std::set<Key>& withdrawn = *new std::set<Key>;
 
 // Touched by the registry's EU alone: services as another node knows them, which this process knows better,
@@ -29,10 +30,10 @@ std::set<Key>& withdrawn = *new std::set<Key>;
 Records& claims = *new Records;
 u64 correctedAt = 0;
 
-// The processes that have told their node's collector what they offer. Touched by the registry's EU alone.
+// In a collector: the processes of its node that have registered services. Only the registry's EU uses it.
 std::set<u32>& offerers = *new std::set<u32>;
 
-// What a process tells the collector of its node.
+// Whether this registry is a collector and the message comes from a process of its node.
 bool isToldByOwnProcess(const AaMessage& message)
 {
     return isCollector(mySicad) && aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
@@ -49,8 +50,8 @@ std::optional<Record> recordOfAnother(const char* function, const AaMessage& mes
     return std::nullopt;
 }
 
-// A process knows best what it offers, a node's collector what all its processes offer, and the master's
-// collector what the others should have heard.
+// Whether this registry knows the service better than the sender. A process knows its own services best, a
+// node's collector those of its node, and the master's collector those of all nodes.
 bool knowsBetter(const Record& copy, TAaSysComNid sender)
 {
     const TAaSysComNid node = nodeOf(copy);
@@ -67,7 +68,7 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
            (isOwn || isCollector(mySicad));
 }
 
-// What who has asked has yet to be told, the next one last. Touched by the registry's EU alone.
+// Services still to be sent to each requester, in reverse order. Only the registry's EU uses it.
 std::map<TAaSysComSicad, std::vector<Key>>& untold = *new std::map<TAaSysComSicad, std::vector<Key>>;
 
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
@@ -94,8 +95,7 @@ void resendTo(TAaSysComSicad asker, Record service)
         print.err("%s: AaSysComMsgCreate for AACONFIG_SVC_REG_PUBLIC_REG_MSG failed", "sendSvcRegMsg");
 }
 
-// Only the own node's collector and the master's are asked in return; they do not ask again, so it ends
-// there.
+// Sends the request back to the own node's collector or the master's, which don't send it back again.
 void askCollector(TAaSysComSicad collector)
 {
     constexpr char function[] = "handleSvcRegResendPublicReg";
@@ -136,7 +136,7 @@ void handleSvcRegPublicReg(AaMessage& message)
     withdrawn.erase(keyOf(*record));
     if (isToldByOwnProcess(message))
         offerers.insert(record->eeId);
-    // Who has had the global collector's answer already hears of a service that it learns later.
+    // Processes that already have the master's answer also need services that the master learns later.
     if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
         record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
         record->resend = toAll;
@@ -161,7 +161,7 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     if (withdrawn.size() >= most)
         withdrawn.clear();
     withdrawn.insert(keyOf(*record));
-    bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
+    bool isMeant = !record->resend; // a repeated withdrawal must not remove newer registrations
     visitService(keyOf(*record), [&](const Record& known) {
         const bool isSame = record->sicad ? known.sicad == record->sicad
                                           : nodeOf(known) == AaSysComSicadGetNid(message.sender());
@@ -169,10 +169,10 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     });
     if (isMeant)
         unRegisterService(*record, Origin::Message);
-    tellIfOwn(keyOf(*record)); // the others may have dropped it, or not have taken it
+    tellIfOwn(keyOf(*record)); // other registries may have removed or refused it
 }
 
-// Publishes the present state of the service. Returns false when the claim is right.
+// Publishes the current state of the service if the record is wrong. Returns true in this case.
 static bool correct(Record claim)
 {
     bool isRight = false, isOffered = false;
@@ -212,7 +212,7 @@ void handleSvcRegResendPublicReg(AaMessage& request)
     if (isCollector(asker))
         askCollector(asker);
     resendSvcRegPublicMsgs(asker);
-    if (asker == masterSvcRegSicad) // whose request comes again after each loss
+    if (asker == masterSvcRegSicad) // its request comes again after each loss
         withdrawn.clear();
 }
 

@@ -1,4 +1,4 @@
-// A service's record on the wire: its words are big-endian, and the message says so.
+// Service records in messages. Their words are big-endian, and the message format says so.
 #include "AaSysMb.h"
 #include "Registry.h"
 
@@ -56,7 +56,7 @@ std::optional<Record> readRecord(const AaMessage& message)
         print.err("%s: invalid service name", __func__);
         return std::nullopt;
     }
-    // "This node" is the sender's.
+    // AASYSCOM_NODE_LOCAL means the sender's node.
     if (const TAaSysComNid from = AaSysComSicadGetNid(message.sender());
         AaSysComSicadGetNid(record.sicad) == AASYSCOM_NODE_LOCAL && !aaSysComIsOwnNode(from))
         record.sicad = AaSysComSicadGet(AaSysComSicadGetCpid(record.sicad), from);

@@ -1,15 +1,17 @@
 // The service registry of a process.
 //
-// Every process has its own copy of the services it may see, so lookups and subscriptions stay in the
-// process. Registrations and withdrawals are published through the broker, which does not keep them. Who
-// comes later asks: the CE's registry collects its node's services, that of the master node's CE the global
-// ones, and each keeps a request published that a newcomer answers with its own services and the same request
-// (Exchange.cpp).
+// Every process has its own list of the services that it may see, so lookups and subscriptions need no other
+// process. Registrations and withdrawals are published through the broker, which does not keep them. A
+// process that starts later gets the existing services from the collectors: the registry of its node's CE
+// collects the node's services, and the registry of the master node's CE collects the global ones. Each
+// collector keeps a request published in the broker. A new process answers it with its own services and sends
+// the same request back (Exchange.cpp).
 //
-// After a loss, the broker repeats the kept request to the processes of the node concerned, so they exchange
-// all services with the master's registry again. An outdated one is corrected on all nodes: by the process
-// that offered it, by the registry of that node's CE, or by the master's, which misses no withdrawal. The
-// registry of a node's CE also withdraws what ended processes offered.
+// After a loss, the broker repeats the kept request to the processes of the affected node, so they exchange
+// all services with the master's collector again. If a registry has outdated data, the correct state is
+// published to all nodes: by the process that offers the service, by the collector of its node, or by the
+// master's collector, which misses no withdrawal. The collector of a node also withdraws the services of
+// ended processes.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
@@ -29,9 +31,9 @@ namespace AaConfig::Svc {
 
 constexpr AaFeaturePrint print{aaRadKey("AaConfigSvcReg")};
 
-using Record = SAaConfigSvcRecord; // in host order, its name ended
+using Record = SAaConfigSvcRecord; // in host order; its name ends with a 0
 using Records = std::vector<Record>;
-constexpr u32 toAsker = 1, toAll = 2; // resend of a record that is told again
+constexpr u32 toAsker = 1, toAll = 2; // values of resend in records that are sent again
 
 struct Key {
     std::string name;
@@ -52,43 +54,44 @@ inline bool isOfThisProcess(const Record& record)
     return aaSysComIsOwnNode(nodeOf(record)) && record.eeId == AaProEeCurrent();
 }
 
-// Services.cpp: the list, under one lock. Subscribers are told under it, so that they hear things in order.
+// Services.cpp: the list of services, under one lock. Notifications leave with the lock held, in order.
 struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
 };
 enum class Origin { Call, Message };
 EAaConfigRet registerService(const Record& record, Origin origin);
-// The record that the service had; nothing when it was not registered. A message names who had offered it.
+// Returns the record if the service was registered. In a received withdrawal, eeId is the process that
+// offered it.
 std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
-// The newest first.
+// Returns the matching services, the newest first.
 Records findServices(const Key& key, u32 scope);
-// Under the lock: what visit sends leaves before the news of a withdrawal.
+// Calls visit with the lock held, so its messages leave before the notification of a withdrawal.
 void forEachService(const std::function<void(const Record&)>& visit);
 void visitService(const Key& key, const std::function<void(const Record&)>& visit); // if it is registered
 
-// Records.cpp: on the wire.
+// Records.cpp: records in messages.
 Record recordOf(const Key& key);
 bool sendRecord(TAaSysComMsgId id, const Record& record, TAaSysComSicad receiver);
-bool publishRecord(TAaSysComMsgId id, const Record& record); // as far as its scope reaches
+bool publishRecord(TAaSysComMsgId id, const Record& record); // on the node or on all nodes, by its scope
 std::optional<Record> readRecord(const AaMessage& message);
 
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
 void handleSvcRegResendPublicReg(AaMessage& request);
-u32 tellServices(); // who has asked, or may have missed them; gives the microseconds until it has to be
-                    // called again
+// Sends services to registries that need them. Returns the microseconds until the next call.
+u32 tellServices();
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
 void publishSvcRegReDistribute(u32 zone);
 
 // Thread.cpp
 extern std::atomic<TAaSysComSicad> mySicad;
-// Of the prints about what other registries tell: they are news in the CE only.
+// The severity of prints about messages from other registries. They are information in the CE only.
 u32 svcRegLogSeverity();
 
 } // namespace AaConfig::Svc

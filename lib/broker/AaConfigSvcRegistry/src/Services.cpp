@@ -1,5 +1,5 @@
-// The services this process knows of, and who wants to hear of them. An entry is there as long as it has a
-// service or a subscriber; the subscribers to all minor versions stand in the entry of the wildcard.
+// The services that this process knows, and their subscribers. An entry exists while it has a service or a
+// subscriber. Subscribers to all minor versions are in the entry with the wildcard version.
 #include "Registry.h"
 #include <map>
 #include <ranges>
@@ -35,7 +35,7 @@ Key withMinor(Key key, u32 minorVersion)
     return key;
 }
 
-// All minor versions, or just the key's.
+// Returns the entries of all minor versions, or only the key's.
 auto entriesOf(const Key& key, bool anyMinor)
 {
     return std::ranges::subrange(
@@ -78,7 +78,7 @@ bool holds(const std::vector<Subscriber>& subscribers, TAaSysComSicad address)
     return std::ranges::find(subscribers, address, &Subscriber::sicad) != subscribers.end();
 }
 
-// Those of the version and those of all versions, each address once.
+// Returns the subscribers of this version and of all versions, each address once.
 std::vector<Subscriber> subscribersOf(const Key& key)
 {
     std::vector<Subscriber> all;
@@ -133,9 +133,10 @@ bool isSame(const Record& known, const Record& next)
     return known.eeId == next.eeId && known.sicad == next.sicad;
 }
 
-// A successor need not wait until the collector has withdrawn what an ended process offered. Whether a
-// process of another node has ended is known there: a new registration comes from there only if it has. And a
-// process registers at another address only what it has withdrawn, which may have gone unheard.
+// Whether a new registration replaces the known one without a withdrawal. It does if the process that offered
+// the service has ended: a successor need not wait for the collector. If that was on another node, that node
+// has checked it before it published the new registration. It also does if the same process now uses another
+// address, because the withdrawal in between may have been lost.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
     if (isSame(known, next))
@@ -195,9 +196,9 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
                   __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
         return std::nullopt;
     }
-    // What this process offers is not what another one had offered: that withdrawal may come late. And what
-    // never left this process is not what another one withdraws, though a process of another node may have
-    // the same id.
+    // A message may come late and withdraw what another process offered before: it must not remove the
+    // service that this process offers now. Services with scope EE are never withdrawn by a message, because
+    // a process of another node may have the same id.
     Entry& entry = known->second;
     if (!entry.service ||
         (origin == Origin::Message && isOfThisProcess(*entry.service) &&

@@ -11,7 +11,7 @@ using namespace AaConfig::Svc;
 
 namespace {
 
-using Numbers = std::vector<u32>; // the words behind the option's argument
+using Numbers = std::vector<u32>; // the words after the option's argument
 
 void printScopes()
 {

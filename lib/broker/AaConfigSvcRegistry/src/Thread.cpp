@@ -95,7 +95,7 @@ void join(TAaSysComCpid cpid)
     print.dbg("%s: waiting on SYSMB local", euName);
     aaConfigAwait(AaConfigMblocalSem);
     print.dbg("%s: SysMb local is online", euName);
-    // Those of the CPID's former owner. What that one has published stays.
+    // Removes the subscriptions of the CPID's former owner. Its publications remain.
     AaSysMbFlush(mySicad, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any);
     for (const TAaSysComMsgId id : subscribedIds)
         AaSysMbSubscribe(id, mySicad, EAaSysMbSubsMode_All, EAaSysMbZone_Global);
