@@ -185,7 +185,7 @@ std::string nonDefaultList(const Runtime::Storage& store, size_t limit)
             text += line;
         return fits;
     };
-    const auto records = store.allNonDefaultParameters();
+    const auto records = store.getAllNonDefaultParametersData();
     if (!records) {
         if (!add("No domains registered\r\n"))
             print.wrn("%s: Log file size limit reached", __func__);

@@ -69,7 +69,7 @@ const Domain& Storage::parameters(u32 domain) const
     return known == domains_.end() ? none : known->second;
 }
 
-ParamData Storage::data(u32 domain) const
+ParamData Storage::getDomainAllParametersData(u32 domain) const
 {
     ParamData records;
     records.reserve(parameters(domain).size());
@@ -168,14 +168,14 @@ void Storage::noteOwnValues(u32 domain, const Params& params, TAaSysComNid node)
                 known->second[param.tag].ownNodes.insert(node);
 }
 
-std::optional<ParamData> Storage::allNonDefaultParameters() const
+std::optional<ParamData> Storage::getAllNonDefaultParametersData() const
 {
     const AaMutexLock lock(mutex_);
     if (domains_.empty())
         return std::nullopt;
     ParamData records;
     for (const auto& entry : domains_)
-        for (SAaConfigRadParamData record : nonDefault(data(entry.first))) {
+        for (SAaConfigRadParamData record : nonDefault(getDomainAllParametersData(entry.first))) {
             record.tag = radTag(entry.first, record.tag);
             records.push_back(record);
         }

@@ -50,10 +50,10 @@ public:
     // Only for the master's EU. An unknown domain has no parameters.
     const Domain& parameters(u32 domain) const;
     bool hasDomain(u32 domain) const { return domains_.contains(domain); }
-    ParamData data(u32 domain) const;
+    ParamData getDomainAllParametersData(u32 domain) const;
 
     // For any thread. The tags are whole keys. Returns nothing if there is no domain at all.
-    std::optional<ParamData> allNonDefaultParameters() const;
+    std::optional<ParamData> getAllNonDefaultParametersData() const;
 
 private:
     mutable std::mutex mutex_;

@@ -33,7 +33,7 @@ TEST(AaConfigRadMasterStore, TheSnapshotListsWholeLinesOfWhatIsNotAtItsDefault)
     EXPECT_EQ(first, lines(store, timestampSize + first.size() + 20));
     store.resetAllValues(currentBit);
     EXPECT_EQ("", lines(store));
-    EXPECT_EQ(storedBits, store.data(70)[0].setMask);
+    EXPECT_EQ(storedBits, store.getDomainAllParametersData(70)[0].setMask);
 }
 
 TEST(AaConfigRadMasterStore, ASnapshotIsTakenWhileDomainsComeAndGo)
@@ -47,7 +47,7 @@ TEST(AaConfigRadMasterStore, ASnapshotIsTakenWhileDomainsComeAndGo)
         }
     });
     for (int i = 0; i < 20000; ++i) {
-        const size_t count = store.allNonDefaultParameters().value_or(ParamData()).size();
+        const size_t count = store.getAllNonDefaultParametersData().value_or(ParamData()).size();
         ASSERT_TRUE(count == 0 || count == 2);
     }
 }

@@ -126,7 +126,7 @@ struct SAaSysMbSyncList {
 };
 static_assert(sizeof(SAaSysMbSyncList) == 24);
 constexpr u32 aaMbMaxTraced = 512;
-constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
+constexpr u32 AaSysMbMakeTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
 {
     return u32(msgId) << 16 | (sicad & 0xFFFF);
 }

@@ -82,12 +82,12 @@ bool aaMbIsCommand(TAaSysComMsgId id)
     return kindOf(id) != nullptr;
 }
 
-void aaMbModernId(void* message)
+void BackwardCompatibilityCheck(void* message)
 {
     if (AaSysComMsgGetId(message) != AASYSMB_UNPUBL_OLD_CMD_MSG)
         return;
     print.dbg("%s: Changing message ID BBBUS_LOOPBACK_REQ_MSG (0x09CE) to AASYSMB_UNPUBL_CMD_MSG (0x08CE).",
-              "BackwardCompatibilityCheck");
+              __func__);
     AaSysComMsgSetId(message, AASYSMB_UNPUBL_CMD_MSG);
 }
 
@@ -139,7 +139,7 @@ bool aaMbRead(void* message, AaMbCommand& command)
     return false;
 }
 
-AaMbStatus aaMbCheckRaw(AaMbCommand& command)
+AaMbStatus MessageApiParamsCheck(AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbMessageApiParamsCheck";
     SAaSysMbHeader& header = command.header;
@@ -180,15 +180,14 @@ AaMbStatus aaMbCheckRaw(AaMbCommand& command)
     return AaMbStatus::Accepted;
 }
 
-void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker)
+void AaSysMbSendReplyMsg(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker)
 {
-    constexpr auto* function = "AaSysMbSendReplyMsg";
     const SAaSysMbHeader& header = command.header;
     const CommandKind* kind = kindOf(command.id);
     if (!kind || !kind->reply || (header.rsv & aaMbMarks) == 0)
         return;
     if (status == AaMbStatus::WrongAddress) {
-        print.dbg("%s: Can not send reply to invalid sicad (0x%x) sender=0x%08X", function, header.sicad,
+        print.dbg("%s: Can not send reply to invalid sicad (0x%x) sender=0x%08X", __func__, header.sicad,
                   AaSysComMsgGetSender(command.message));
         return;
     }
@@ -198,7 +197,7 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
         return;
     if (command.id == AASYSMB_FWD_CMD_MSG || command.id == AASYSMB_SND_CMD_MSG) {
         if (header.sicad == 0)
-            print.err("%s: Invalid message publisher sicad.", function);
+            print.err("%s: Invalid message publisher sicad.", __func__);
         if (!local || AaSysComSicadGetNid(header.sicad) != AaSysComGetOwnNid())
             return;
     }
@@ -210,13 +209,13 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
     void* message = AaSysComMsgCreate(kind->reply, sizeof reply, header.sicad);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        print.err("%s: Reply message %s 0x%04X could not be created.", function, kind->replyName,
+        print.err("%s: Reply message %s 0x%04X could not be created.", __func__, kind->replyName,
                   kind->reply);
         return;
     }
     memcpy(payload, &reply, sizeof reply);
     AaSysComMsgSendS(&message, AaSysComSicadGet(broker, AaSysComGetOwnNid()));
-    print.dbg("%s: Reply message sent (0x%x 0x%x 0x%x 0x%x 0x%x).", function, header.msgId, header.sicad,
+    print.dbg("%s: Reply message sent (0x%x 0x%x 0x%x 0x%x 0x%x).", __func__, header.msgId, header.sicad,
               header.oper, header.zone, u32(status));
 }
 

@@ -91,7 +91,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     EXPECT_EQ(0u, list.notSent);
     EXPECT_EQ(1u, list.tracedSubs);
     EXPECT_EQ(1u, list.tracedPubs);
-    EXPECT_EQ(aaMbTraceId(0x7011, client), aaLoad<u32>(server.payload.data() + 24));
+    EXPECT_EQ(AaSysMbMakeTraceId(0x7011, client), aaLoad<u32>(server.payload.data() + 24));
     ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
     u32 online = 0;
     EXPECT_TRUE(waitFor(

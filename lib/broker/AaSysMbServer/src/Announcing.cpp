@@ -11,7 +11,7 @@ void AaMbServer::subscribe(const AaMbCommand& command)
         dbg(),
         "%s: Received subscribe message (0x%x): agent 0x%x zone 0x%x subscriber 0x%x mode 0x%x message 0x%x",
         function, command.id, header.agent, header.zone, header.sicad, header.oper, header.msgId);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(err(), "%s: Subscribe aborted. Could not find node 0x%x, client=0x%08X, sender=0x%08X",
               function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
@@ -25,7 +25,7 @@ void AaMbServer::subscribe(const AaMbCommand& command)
               "%s: Subscriber 0x%x already subscribed message 0x%x, ignoring subscription. Sender 0x%08X",
               function, header.sicad, header.msgId, sender);
         note(stats_.lastInvalidSubs, stats_.invalidSubs);
-        aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
+        AaSysMbSendReplyMsg(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
         // The local broker gets it nevertheless. It ignores the subscription too, unless the recorded one
         // belongs to an ended process.
         if (header.agent != aaMbAgentLocal) {
@@ -54,7 +54,7 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     const bool wantsStored = header.oper != EAaSysMbSubsMode_NewOnly;
     u32 answering = 0;
     bool answeredElsewhere = false;
-    for (AaMbServerNode& node : nodes_) {
+    for (SAaSysMbServerNode& node : nodes_) {
         if (node.id == subscriber) {
             if (header.agent == aaMbAgentLocal) {
                 print(dbg(), "%s: Subscription 0x%x received as buffered from proxy 0x%08X, client=0x%08X",
@@ -86,7 +86,7 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
 }
 
 // Returns whether the node has a publication of this id. One that is kept until taken is taken now.
-bool AaMbServer::takeStored(AaMbServerNode& node, TAaSysComMsgId msgId)
+bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId)
 {
     const auto first = node.publications.first(msgId);
     if (!node.publications.has(first, msgId))
@@ -105,7 +105,7 @@ void AaMbServer::unsubscribe(const AaMbCommand& command)
     const SAaSysMbHeader& header = command.header;
     print(dbg(), "%s: AASYSMB_UNSUBS_CMD_MSG (0x%04X) message received, msgId=0x%04X, sicad=0x%08X", function,
           command.id, header.msgId, header.sicad);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(wrn(), "%s: Can't unsubscribe for sicad 0x%08X msgId 0x%04X - node 0x%04X not found.", function,
               header.sicad, header.msgId, AaSysComSicadGetNid(header.sicad));

@@ -27,7 +27,7 @@ void AaMbServer::connect(const AaMbCommand& indication)
     }
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
-    AaMbServerNode* node = find(id);
+    SAaSysMbServerNode* node = find(id);
     // A node that has not handed over its items yet starts a new connection.
     if (node && node->syncChecked && header.ch == aaMbChResumes)
         return resume(*node);
@@ -53,7 +53,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
         node->sent = node->received = 1;
         acknowledge(id);
     } else {
-        node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
+        node = &nodes_.emplace_back(
+            SAaSysMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
         print(dbg(), "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
               "AaSysMbServerAddNode", id, node->eventId);
         if (sync) {
@@ -69,12 +70,12 @@ void AaMbServer::connect(const AaMbCommand& indication)
     AaUtcTimeGetWithMicroseconds(&node->lastIndicationTime);
 }
 
-void AaMbServer::removeNode(AaMbServerNode& node)
+void AaMbServer::removeNode(SAaSysMbServerNode& node)
 {
     const TAaSysComNid id = node.id;
     print(dbg(), "%s: Removing all information for node 0x%x.", "AaSysMbServerRemoveNodeDirectly", id);
     removeTraces(node);
-    nodes_.remove_if([id](const AaMbServerNode& other) { return other.id == id; });
+    nodes_.remove_if([id](const SAaSysMbServerNode& other) { return other.id == id; });
     toggle(id, AaMbNodeList::Down);
 }
 
@@ -161,11 +162,11 @@ void AaMbServer::publishNodeList()
 }
 
 // After a loss, the node hands over all its items again. Records of other items are then removed.
-void AaMbServer::resume(AaMbServerNode& node)
+void AaMbServer::resume(SAaSysMbServerNode& node)
 {
     print(inf(), "%s: Node 0x%04X has missed something, or is missed", __func__, node.id);
     for (Records* const records : {&node.publications, &node.subscriptions})
-        for (AaMbServerRecord* const record : records->all())
+        for (SAaSysMbServerRecord* const record : records->all())
             record->isListed = false;
     node.traces.emplace();
     node.sent = node.received = 1;
@@ -175,7 +176,7 @@ void AaMbServer::resume(AaMbServerNode& node)
 
 void AaMbServer::acknowledge(TAaSysComNid id)
 {
-    const AaMbServerNode* node = find(id);
+    const SAaSysMbServerNode* node = find(id);
     SAaSysMbHeader header = {};
     header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the server checks a list of items
     header.ch = aaMbClock();

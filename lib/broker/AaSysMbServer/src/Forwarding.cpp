@@ -34,7 +34,7 @@ void AaMbServer::publish(const AaMbCommand& command)
     print(dbg(),
           "%s: Received AASYSMB_PUBL_CMD_MSG message (id 0x%04X, publisher 0x%08X, mode 0x%X, agent 0x%X)",
           function, header.msgId, header.sicad, header.oper, header.agent);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(err(),
               "%s: Node 0x%x not found in storage (published ID 0x%04X, publisher 0x%08X, sender 0x%08X)",
@@ -61,7 +61,7 @@ void AaMbServer::publish(const AaMbCommand& command)
         break;
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
-            aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
+            AaSysMbSendReplyMsg(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
             // Without an answer, the node takes the publication for lost, unless it refuses it itself.
             if (node->publications.find(header.sicad, header.msgId) == node->publications.end())
                 send(AASYSMB_DEL_CMD_MSG,
@@ -89,7 +89,7 @@ void AaMbServer::publish(const AaMbCommand& command)
     }
 }
 
-void AaMbServer::offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round)
+void AaMbServer::offer(const AaMbCommand& publication, SAaSysMbServerNode& publisher, u32 round)
 {
     const SAaSysMbHeader& header = publication.header;
     offers_.erase(header.msgId);
@@ -115,7 +115,7 @@ void AaMbServer::takeBack(const AaMbCommand& command)
         return; // replaced or withdrawn since
     auto& nodes = found->second.nodes;
     nodes.erase(AaSysComSicadGetNid(AaSysComMsgGetSender(command.message)));
-    AaMbServerNode* publisher = find(AaSysComSicadGetNid(header.sicad));
+    SAaSysMbServerNode* publisher = find(AaSysComSicadGetNid(header.sicad));
     if (!nodes.empty() || !publisher)
         return;
     AaMbCommand again = command;
@@ -130,10 +130,10 @@ AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
     const SAaSysMbHeader& header = newer.header;
     Forwarded others;
     u32 otherMode = 0;
-    AaMbServerRecord last = {};
-    for (AaMbServerNode& node : nodes_)
+    SAaSysMbServerRecord last = {};
+    for (SAaSysMbServerNode& node : nodes_)
         for (auto i = node.publications.first(header.msgId); node.publications.has(i, header.msgId);) {
-            const AaMbServerRecord& record = i->second;
+            const SAaSysMbServerRecord& record = i->second;
             // The publisher's node replaces its own publication when the forward arrives.
             if (node.id != AaSysComSicadGetNid(header.sicad)) {
                 sendDelete(node.id, record.sicad, record.msgId);
@@ -158,7 +158,7 @@ AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
 bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
 {
     const SAaSysMbHeader& header = newer.header;
-    for (AaMbServerNode& node : nodes_)
+    for (SAaSysMbServerNode& node : nodes_)
         for (auto i = node.publications.first(header.msgId); node.publications.has(i, header.msgId); ++i)
             if (i->second.mode != header.oper) {
                 print(
@@ -170,7 +170,7 @@ bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
                 note(stats_.lastInvalidPubs, stats_.invalidPubs);
                 return false;
             }
-    for (AaMbServerNode& node : nodes_)
+    for (SAaSysMbServerNode& node : nodes_)
         if (auto i = node.publications.find(header.sicad, header.msgId); i != node.publications.end())
             remove(node.publications, i);
     return true;
@@ -184,7 +184,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
     print(dbg(), "%s: Forwarding publication 0x%04X to subscribe proxies", function, header.msgId);
     Forwarded result;
     u32 nodes = 0, met = 0;
-    for (AaMbServerNode& node : nodes_) {
+    for (SAaSysMbServerNode& node : nodes_) {
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
@@ -226,7 +226,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
     return result;
 }
 
-bool AaMbServer::forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data)
+bool AaMbServer::forwardTo(SAaSysMbServerNode& node, SAaSysMbHeader header, const void* data)
 {
     header.agent = aaMbAgentServer;
     ++node.sent;
@@ -254,7 +254,7 @@ void AaMbServer::unpublish(const AaMbCommand& command)
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
     print(dbg(), "%s: AASYSMB_UNPUBL_CMD_MSG (0x%04X) message received, msgId=0x%04X sicad=0x%08X.", function,
           command.id, header.msgId, header.sicad);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(wrn(), "%s: Can't unpublish, node 0x%04X not found, client=0x%08X msgId=0x%04X sender=0x%08X",
               function, AaSysComSicadGetNid(header.sicad), header.sicad, header.msgId, sender);

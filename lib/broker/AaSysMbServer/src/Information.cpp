@@ -11,7 +11,7 @@ u16 cut(u64 value)
     return u16(value);
 }
 
-SAaSysMbNodeInfo informationOf(const AaMbServerNode& node)
+SAaSysMbNodeInfo informationOf(const SAaSysMbServerNode& node)
 {
     const u64 connected = node.lastBufferedTicks ? node.lastBufferedTicks : node.lastIndicationTicks;
     const SAaTimeOptimized& time = node.lastIndicationTime;
@@ -40,7 +40,7 @@ SAaSysMbNodeInfo informationOf(const AaMbServerNode& node)
 template <class Records>
 void appendRecords(std::vector<u8>& data, Records& records)
 {
-    for (const AaMbServerRecord* record : records.all()) {
+    for (const SAaSysMbServerRecord* record : records.all()) {
         const SAaSysMbNodeRecord entry = {record->sicad, record->msgId, 0, record->mode};
         const auto* bytes = reinterpret_cast<const u8*>(&entry);
         data.insert(data.end(), bytes, bytes + sizeof entry);
@@ -49,9 +49,9 @@ void appendRecords(std::vector<u8>& data, Records& records)
 
 } // namespace
 
-void AaMbServer::trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication)
+void AaMbServer::trace(SAaSysMbServerNode& node, const SAaSysMbHeader& item, bool isPublication)
 {
-    const u32 id = aaMbTraceId(item.msgId, item.sicad);
+    const u32 id = AaSysMbMakeTraceId(item.msgId, item.sicad);
     if (node.traces) {
         (isPublication ? node.traces->publications : node.traces->subscriptions).push_back(id);
         print(dbg(), "%s: New trace 0x%08X added", "AaSysMbServerAddTrace", id);
@@ -89,7 +89,7 @@ void AaMbServer::checkHandover(void* message)
     const TAaSysComNid id = TAaSysComNid(list.nodeId);
     print(dbg(), "%s: Received AASYSMB_SYNC_NOTIF_MSG message from 0x%08X, node=0x%04X", function, sender,
           id);
-    AaMbServerNode* node = find(id);
+    SAaSysMbServerNode* node = find(id);
     if (!node || !node->traces) {
         print(wrn(), "%s: Synchronization check impossible, traces node 0x%04X not exists, sender=0x%08X",
               function, id, sender);
@@ -136,13 +136,13 @@ void AaMbServer::checkHandover(void* message)
     node->syncResult = errors == 0 && list.notSent == 0 && received == list.sent;
     if (node->syncResult)
         for (Records* const records : {&node->publications, &node->subscriptions})
-            records->eraseIf([](const AaMbServerRecord& record) { return !record.isListed; });
+            records->eraseIf([](const SAaSysMbServerRecord& record) { return !record.isListed; });
     node->reportedSent = list.sent;
     node->reportedNotSent = list.notSent;
     removeTraces(*node);
 }
 
-void AaMbServer::removeTraces(AaMbServerNode& node)
+void AaMbServer::removeTraces(SAaSysMbServerNode& node)
 {
     if (!node.traces)
         return;
@@ -186,7 +186,7 @@ void AaMbServer::sendInformation(void* request)
     print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
           head.infoId, size);
 
-    const AaMbServerNode* const node =
+    const SAaSysMbServerNode* const node =
         AaSysComSicadGetCpid(sender) == AASYSMB_LOCAL_CPID ? find(AaSysComSicadGetNid(sender)) : nullptr;
     // Older brokers do not count the connection. They report in the last word whether they have missed
     // something, and connect again if the server seems to have restarted.
@@ -234,7 +234,7 @@ bool AaMbServer::sendNodes(const SAaSysMbInfoHead& head, TAaSysComSicad requeste
     u8* next = answer.data();
     memcpy(next, &nodesHead, sizeof nodesHead);
     next += sizeof nodesHead;
-    for (const AaMbServerNode& node : nodes_) {
+    for (const SAaSysMbServerNode& node : nodes_) {
         const SAaSysMbNodeInfo entry = informationOf(node);
         memcpy(next, &entry, sizeof entry);
         next += sizeof entry;
@@ -271,13 +271,13 @@ void AaMbServer::sendNodeData(void* request)
     if (id != 0 || nodes_.empty()) {
         sendNode(sender, find(id), false);
     } else {
-        for (AaMbServerNode& node : nodes_)
+        for (SAaSysMbServerNode& node : nodes_)
             sendNode(sender, &node, &node != &nodes_.back());
     }
     print(dbg(), "%s: OUT: requested node 0x%04X", function, id);
 }
 
-void AaMbServer::sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more)
+void AaMbServer::sendNode(TAaSysComSicad requester, SAaSysMbServerNode* node, bool more)
 {
     SAaSysMbNodeDataHead head = {more, 0, 0, 0};
     std::vector<u8> data(sizeof head);
@@ -300,11 +300,11 @@ void AaMbServer::sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool m
 
 void AaMbServer::printNodes()
 {
-    for (AaMbServerNode& node : nodes_) {
+    for (SAaSysMbServerNode& node : nodes_) {
         u32 pubs[4] = {}, subs[4] = {};
-        for (const AaMbServerRecord* record : node.publications.all())
+        for (const SAaSysMbServerRecord* record : node.publications.all())
             ++pubs[record->mode & 3];
-        for (const AaMbServerRecord* record : node.subscriptions.all())
+        for (const SAaSysMbServerRecord* record : node.subscriptions.all())
             ++subs[record->mode & 3];
         print(inf(), "%s: Node 0x%x PUBS=%u (N=%u KO=%u KM=%u OS=%u) SUBS=%u (A=%u NO=%u EO=%u OS=%u)",
               "AaSysMbServerStoragePrint", node.id, u32(node.publications.size()), pubs[0], pubs[1], pubs[2],

@@ -13,7 +13,7 @@ void AaMbNodeList::toggle(TAaSysComNid id, State state)
 std::vector<TAaSysComNid> AaMbNodeList::current(const AaMbServerNodes& nodes) const
 {
     std::vector<TAaSysComNid> list;
-    for (const AaMbServerNode& node : nodes)
+    for (const SAaSysMbServerNode& node : nodes)
         list.push_back(node.id);
     const auto stored = std::ptrdiff_t(list.size());
     std::ptrdiff_t present = stored;

@@ -6,7 +6,7 @@
 #include <list>
 #include <optional>
 
-struct AaMbServerRecord {
+struct SAaSysMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
@@ -20,10 +20,10 @@ struct AaMbTraces {
     std::vector<u32> subscriptions, publications;
 };
 
-struct AaMbServerNode {
+struct SAaSysMbServerNode {
     TAaSysComNid id;
     u32 eventId; // counts the nodes that connected
-    AaMbStore<AaMbServerRecord> publications, subscriptions;
+    AaMbStore<SAaSysMbServerRecord> publications, subscriptions;
     std::optional<AaMbTraces> traces;
     u32 sent = 1, received = 1; // commands, including the connection; its broker notices a loss by them
 
@@ -37,4 +37,4 @@ struct AaMbServerNode {
 };
 
 // In the order in which they connected.
-using AaMbServerNodes = std::list<AaMbServerNode>;
+using AaMbServerNodes = std::list<SAaSysMbServerNode>;

@@ -29,7 +29,7 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
 {
     constexpr auto* function = "AaSysMbServerSendToProxy";
     header.agent = aaMbAgentServer;
-    if (AaMbServerNode* const known = find(node))
+    if (SAaSysMbServerNode* const known = find(node))
         ++known->sent;
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
@@ -89,7 +89,7 @@ void AaMbServer::removeOf(Records& records, const SAaSysMbHeader& item)
               "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
 }
 
-void AaMbServer::tellRemoved(const AaMbServerRecord& record)
+void AaMbServer::tellRemoved(const SAaSysMbServerRecord& record)
 {
     print(dbg(), "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
           "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
@@ -107,7 +107,7 @@ void AaMbServer::flush(const AaMbCommand& command)
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
     print(dbg(), "%s: Flush message received with flush mode 0x%x, sicad 0x%x.", function, header.oper,
           header.sicad);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(wrn(),
               "%s: Flush aborted. Could not find node 0x%04X in server storage, sicad=0x%08X, sender=0x%08X",
@@ -121,7 +121,7 @@ void AaMbServer::flush(const AaMbCommand& command)
     }
     const TAaSysComNid id = node->id;
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
-    const auto fits = [&](const AaMbServerRecord& record) {
+    const auto fits = [&](const SAaSysMbServerRecord& record) {
         const bool flushed = cpid == 0xFFFF || record.sicad == header.sicad;
         if (flushed)
             tellRemoved(record);
@@ -151,7 +151,7 @@ void AaMbServer::deleteRecord(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbServerHandleDelCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaMbServerNode* node = nodeOf(header.sicad);
+    SAaSysMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
         print(err(), "%s: Could not find node 0x%04X in server storage, msgId=0x%04X, sender=0x%08X",
               function, AaSysComSicadGetNid(header.sicad), header.msgId, sender);

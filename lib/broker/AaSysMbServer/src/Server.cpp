@@ -49,7 +49,7 @@ void AaMbServer::run()
 void AaMbServer::handle(void* message)
 {
     constexpr auto* function = "AaSysMbServer";
-    aaMbModernId(message);
+    BackwardCompatibilityCheck(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
     print(dbg(), "%s: Received a message (id 0x%04X) from 0x%08X (cnt=%u)", function, id,
           AaSysComMsgGetSender(message), stats_.received);
@@ -109,7 +109,7 @@ void AaMbServer::handle(void* message)
         ++stats_.logErr;
         return;
     }
-    AaMbServerNode* const sender = find(AaSysComSicadGetNid(AaSysComMsgGetSender(message)));
+    SAaSysMbServerNode* const sender = find(AaSysComSicadGetNid(AaSysComMsgGetSender(message)));
     if (sender && !command.old &&
         command.header.agent != aaMbAgentRaw) // those do not come through the node's broker
         ++sender->received;
@@ -123,7 +123,7 @@ bool AaMbServer::accept(AaMbCommand& command)
     if (command.old || header.agent != aaMbAgentRaw)
         return true;
     note(stats_.lastApiMessage, stats_.apiMessages);
-    AaMbStatus status = aaMbCheckRaw(command);
+    AaMbStatus status = MessageApiParamsCheck(command);
     if (status != AaMbStatus::Accepted) {
         ++stats_.logErr;
     } else if (const TAaSysComNid node = AaSysComSicadGetNid(header.sicad); !find(node)) {
@@ -140,21 +140,21 @@ bool AaMbServer::accept(AaMbCommand& command)
     if (status == AaMbStatus::Accepted)
         return true;
     note(stats_.lastApiError, stats_.apiErrors);
-    aaMbReply(command, status, AASYSMB_SERVER_CPID);
+    AaSysMbSendReplyMsg(command, status, AASYSMB_SERVER_CPID);
     return false;
 }
 
-AaMbServerNode* AaMbServer::find(TAaSysComNid id)
+SAaSysMbServerNode* AaMbServer::find(TAaSysComNid id)
 {
-    for (AaMbServerNode& node : nodes_)
+    for (SAaSysMbServerNode& node : nodes_)
         if (node.id == id)
             return &node;
     return nullptr;
 }
 
-AaMbServerNode* AaMbServer::nodeOf(TAaSysComSicad address)
+SAaSysMbServerNode* AaMbServer::nodeOf(TAaSysComSicad address)
 {
-    AaMbServerNode* node = find(AaSysComSicadGetNid(address));
+    SAaSysMbServerNode* node = find(AaSysComSicadGetNid(address));
     if (!node)
         note(stats_.lastInvalidNode, stats_.invalidNodes);
     return node;

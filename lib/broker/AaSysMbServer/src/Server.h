@@ -38,15 +38,15 @@ private:
         std::set<TAaSysComNid> nodes; // that have not sent it back
         u32 round;
     };
-    void offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round);
+    void offer(const AaMbCommand& publication, SAaSysMbServerNode& publisher, u32 round);
 
     using Forwarded = std::set<TAaSysComNid>; // the nodes with a matching subscription
     Forwarded forward(const AaMbCommand& publication, const Forwarded& replaced = {});
-    bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
+    bool forwardTo(SAaSysMbServerNode& node, SAaSysMbHeader header, const void* data);
     Forwarded removePublications(const AaMbCommand& newer); // returns the other nodes that had one
     bool removeOwnPublication(const AaMbCommand& newer);    // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);          // returns how many nodes have publications for it
-    bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
+    bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
     // Calls send and returns whether it succeeded and the link has not reported the node as unreachable.
@@ -60,35 +60,35 @@ private:
     }
     bool wasLost(TAaSysComNid node);
 
-    using Records = AaMbStore<AaMbServerRecord>;
+    using Records = AaMbStore<SAaSysMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
     Records::Iterator remove(Records& records, Records::Iterator record); // returns the next one
     void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of its client and id
-    void tellRemoved(const AaMbServerRecord& record);
+    void tellRemoved(const SAaSysMbServerRecord& record);
 
     // Connections (Connection.cpp).
     void connect(const AaMbCommand& indication);
-    void removeNode(AaMbServerNode& node);
+    void removeNode(SAaSysMbServerNode& node);
     void toggle(TAaSysComNid node, AaMbNodeList::State state);
     u32 startListTimer(); // its latency in microseconds, 0 when it failed
     void publishNodeList();
     void acknowledge(TAaSysComNid node);
-    void resume(AaMbServerNode& node);
+    void resume(SAaSysMbServerNode& node);
 
     // Checks of handovers, and answers to requests for the server's data (Information.cpp).
-    void trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);
+    void trace(SAaSysMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);
     void checkHandover(void* message);
-    void removeTraces(AaMbServerNode& node);
+    void removeTraces(SAaSysMbServerNode& node);
     void sendNodeData(void* request);
     void sendInformation(void* request);
     bool sendStatistics(const SAaSysMbInfoHead& head, TAaSysComSicad requester, bool asRestarted);
     bool sendNodes(const SAaSysMbInfoHead& head, TAaSysComSicad requester);
-    void sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more);
+    void sendNode(TAaSysComSicad requester, SAaSysMbServerNode* node, bool more);
     bool respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester);
     void printNodes();
 
-    AaMbServerNode* find(TAaSysComNid node);
-    AaMbServerNode* nodeOf(TAaSysComSicad address);             // also counts addresses of unknown nodes
+    SAaSysMbServerNode* find(TAaSysComNid node);
+    SAaSysMbServerNode* nodeOf(TAaSysComSicad address);         // also counts addresses of unknown nodes
     void note(SAaSysMbMessageRecord& record, u32& count) const; // records the current message
 
     // Each function counts a print and returns its severity.

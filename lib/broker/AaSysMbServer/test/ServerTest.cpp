@@ -280,7 +280,8 @@ TEST_F(ServerTest, ChecksWhatANodeHandsOver)
     sendList(list({farNid, 2, 0, 0x80000000, 0x80000000, 0})); // impossible counts
     sendList("short");
     EXPECT_EQ(1, nodeInfo().flags);
-    sendList(list({farNid, 2, 0, 1, 1, 0, aaMbTraceId(0x7221, farClient), aaMbTraceId(0x7222, farClient)}));
+    sendList(list({farNid, 2, 0, 1, 1, 0, AaSysMbMakeTraceId(0x7221, farClient),
+                   AaSysMbMakeTraceId(0x7222, farClient)}));
     const SAaSysMbNodeInfo info = nodeInfo();
     EXPECT_EQ(7, info.flags);
     EXPECT_EQ(1, info.bufferedSubsBeforeCheck);
@@ -358,7 +359,7 @@ TEST(NodeList, ShowsEachStateOnce)
 {
     AaMbServerNodes nodes;
     const auto add = [&](TAaSysComNid id) {
-        nodes.emplace_back(AaMbServerNode{.id = id, .eventId = 0, .connectTicks = 0});
+        nodes.emplace_back(SAaSysMbServerNode{.id = id, .eventId = 0, .connectTicks = 0});
     };
     using Ids = std::vector<TAaSysComNid>;
     AaMbNodeList list;

@@ -31,8 +31,9 @@ void RadMaster::handleGetParamsReq(AaMessage& request)
     const u32 domain = request.as<SAaConfigGetRadParamsReq>().domain;
     print.dbg("%s: %s_REQ_MSG for domain 0x%X, receiver 0x%X, sender 0x%X", __func__, name, domain,
               request.receiver(), request.sender());
-    const Params params = valuesOf(store_.data(domain), wantsDefaults ? &SAaConfigRadParamData::defaultValue
-                                                                      : &SAaConfigRadParamData::currentValue);
+    const Params params =
+        valuesOf(store_.getDomainAllParametersData(domain),
+                 wantsDefaults ? &SAaConfigRadParamData::defaultValue : &SAaConfigRadParamData::currentValue);
     if (!messageWith(request.id() + 1, SAaConfigGetRadParamsResp{domain}, params, request.sender())
              .send(request.receiver()))
         print.err("%s: Failed to get %s_RESP_MSG payload", __func__, name);
@@ -61,7 +62,7 @@ void RadMaster::handleExtGetReq(AaMessage& message)
     } else if (!store_.hasDomain(request.domain)) {
         print.err("%s: Failed to get number of params in domain 0x%X", __func__, request.domain);
     } else {
-        records = selected(store_.data(request.domain), *recordsOf<ExtGetReq>(message));
+        records = selected(store_.getDomainAllParametersData(request.domain), *recordsOf<ExtGetReq>(message));
     }
     answerRead(message, records, message.receiver());
 }
@@ -75,7 +76,9 @@ void RadMaster::handleNonDefaultGetReq(AaMessage& message)
     if (scope == EAaConfigRadScope_Local && proxy_.handleExtGetReq(message))
         return;
     answerRead(message,
-               scope == EAaConfigRadScope_Global ? nonDefault(store_.data(request.domain)) : ParamData(),
+               scope == EAaConfigRadScope_Global
+                   ? nonDefault(store_.getDomainAllParametersData(request.domain))
+                   : ParamData(),
                message.receiver());
 }
 

@@ -124,7 +124,8 @@ void RadMaster::handleDomainRegReq(AaMessage& message)
 
 void RadMaster::updateDomainFromStorage(u32 domain, TAaSysComSicad slave)
 {
-    const Params params = valuesOf(nonDefault(store_.data(domain)), &SAaConfigRadParamData::currentValue);
+    const Params params =
+        valuesOf(nonDefault(store_.getDomainAllParametersData(domain)), &SAaConfigRadParamData::currentValue);
     const SAaConfigSetRadParamsReq head{domain, EAaConfigRadSettingType_Dynamic};
     if (!params.empty() &&
         !proxy_.sendSet(domain, slave, messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG, head, params, slave)))

@@ -13,12 +13,12 @@ static bool isOrder(TAaSysComMsgId msgId, TAaSysComSicad publisher, TAaSysComSic
            (isFromBroker && msgId != AASYSMB_GLOBAL_NODE_LIST_MSG); // the only id that it publishes itself
 }
 
-bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
-                 TAaSysComSicad subscriber)
+bool AaSysMbLocalPublicationCreateAndSendToSubscriber(TAaSysComMsgId msgId, const void* data, u16 size,
+                                                      u32 rsv, TAaSysComSicad publisher,
+                                                      TAaSysComSicad subscriber)
 {
-    constexpr auto* function = "AaSysMbLocalPublicationCreateAndSendToSubscriber";
     if (isOrder(msgId, publisher, subscriber)) {
-        print.wrn("%s: Publication ID=0x%04X from 0x%08X to 0x%08X refused", function, msgId, publisher,
+        print.wrn("%s: Publication ID=0x%04X from 0x%08X to 0x%08X refused", __func__, msgId, publisher,
                   subscriber);
         return true;
     }
@@ -27,7 +27,7 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
     if (!payload) {
         print.err(
             "%s: Unable to create publication message ID=0x%04X from 0x%08X to 0x%08X (msg=%p payload=%p)",
-            function, msgId, publisher, subscriber, message, payload);
+            __func__, msgId, publisher, subscriber, message, payload);
         return false;
     }
     if (size != 0)
@@ -38,26 +38,26 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
     else
         print.wrn("%s: Unexpected APF=%d, message APF will not be set.", "SetMessageApf", format);
     print.dbg("%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
-              function, msgId, publisher, subscriber, rsv, format);
+              __func__, msgId, publisher, subscriber, rsv, format);
     AaSysComMsgSendS(&message, publisher);
     return true;
 }
 
-void aaMbTellRemoved(const AaMbPublication& publication)
+void aaMbTellRemoved(const SAaSysMbLocalPublication& publication)
 {
     print.dbg("%s: Removing publication: msgId=0x%04X publisher=0x%08X zone=0x%X mode=%u",
               "AaSysMbLocalPublicationDeleteDirect", publication.msgId, publication.publisher,
               publication.zone, publication.mode);
 }
 
-void aaMbTellRemoved(const AaMbSubscription& subscription)
+void aaMbTellRemoved(const SAaSysMbLocalSubscription& subscription)
 {
     print.dbg("%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
               "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,
               subscription.zone, subscription.mode);
 }
 
-bool aaMbIsGone(const AaMbSubscription& subscription)
+bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription)
 {
     const u32 process = aaMbProcessOf(subscription.subscriber);
     return subscription.process != 0 && process != subscription.process &&

@@ -12,11 +12,12 @@ inline bool aaMbIsOwnNode(TAaSysComSicad address)
 }
 
 // Sends a publication to one subscriber, as a message from the publisher. Returns false on failure.
-bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
-                 TAaSysComSicad subscriber);
+bool AaSysMbLocalPublicationCreateAndSendToSubscriber(TAaSysComMsgId msgId, const void* data, u16 size,
+                                                      u32 rsv, TAaSysComSicad publisher,
+                                                      TAaSysComSicad subscriber);
 
-void aaMbTellRemoved(const AaMbPublication& publication);
-void aaMbTellRemoved(const AaMbSubscription& subscription);
+void aaMbTellRemoved(const SAaSysMbLocalPublication& publication);
+void aaMbTellRemoved(const SAaSysMbLocalSubscription& subscription);
 // Removes an item, prints that, and returns the next item.
 template <class Store>
 auto aaMbRemove(Store& store, typename Store::Iterator item)
@@ -26,7 +27,7 @@ auto aaMbRemove(Store& store, typename Store::Iterator item)
 }
 
 // Whether the subscriber's process has ended. Another process may have the address by now.
-bool aaMbIsGone(const AaMbSubscription& subscription);
+bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription);
 // Whether the client ended before the broker read its subscription. Always false for peers that build their
 // commands themselves: they may subscribe an address before any process has it.
 bool aaMbHasLeft(const AaMbCommand& subscription);

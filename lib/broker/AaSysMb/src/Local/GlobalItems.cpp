@@ -20,8 +20,8 @@ void AaMbServerConnection::handOver(bool listWanted)
 {
     constexpr auto* function = "sendBufferedItemsToServer";
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
-    std::vector<AaMbSubscription*> subscriptions = subscriptions_.all();
-    std::vector<AaMbPublication*> publications = publications_.all();
+    std::vector<SAaSysMbLocalSubscription*> subscriptions = subscriptions_.all();
+    std::vector<SAaSysMbLocalPublication*> publications = publications_.all();
     std::erase_if(subscriptions,
                   [](const auto* item) { return item->zone != EAaSysMbZone_Global || aaMbIsGone(*item); });
     std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
@@ -42,7 +42,7 @@ void AaMbServerConnection::handOver(bool listWanted)
         header.agent = aaMbAgentLocal;
         header.sicad = client;
         if (list.sent++ < aaMbMaxTraced)
-            (isPublication ? tracedPubs : tracedSubs).push_back(aaMbTraceId(header.msgId, client));
+            (isPublication ? tracedPubs : tracedSubs).push_back(AaSysMbMakeTraceId(header.msgId, client));
         if (void* message = aaMbCreate(id, header, serverAddress_, data)) {
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
@@ -66,12 +66,12 @@ void AaMbServerConnection::handOver(bool listWanted)
     };
     // Publications go first. If one of them replaces a publication of another node, the subscribers of this
     // node must not get the replaced one.
-    for (AaMbPublication* item : publications)
+    for (SAaSysMbLocalPublication* item : publications)
         send(AASYSMB_PUBL_CMD_MSG, item->publisher,
              {0, item->mode, toServerTime(item->published), item->zone, 0, u16(item->data.size()),
               item->msgId, item->rsv},
              item->data.data());
-    for (AaMbSubscription* item : subscriptions)
+    for (SAaSysMbLocalSubscription* item : subscriptions)
         send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber, {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0},
              nullptr);
     list.tracedSubs = u32(tracedSubs.size());
@@ -114,7 +114,7 @@ bool AaMbServerConnection::tell(TAaSysComMsgId command, SAaSysMbHeader header, c
     return message.send(localAddress_);
 }
 
-bool AaMbServerConnection::isReplaced(const AaMbPublication& publication) const
+bool AaMbServerConnection::isReplaced(const SAaSysMbLocalPublication& publication) const
 {
     return sentOn_.has(publication.msgId,
                        publication.mode == EAaSysMbPublMode_KeptPerPublisher ? publication.publisher : 0);

@@ -38,7 +38,7 @@ void AaMbLocalBroker::handleLost(const AaMbSentOn::Items& commands)
 void AaMbLocalBroker::handle(void*& message)
 {
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
-    aaMbModernId(message);
+    BackwardCompatibilityCheck(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
     print.dbg("%s: Received a message with ID 0x%04X from 0x%08X", "AaSysMbLocal", id, sender);
     if (id == AASYSMB_RESET_ACK_MSG)
@@ -67,8 +67,8 @@ void AaMbLocalBroker::handle(void*& message)
         return;
     }
     if (!command.old && command.header.agent == aaMbAgentRaw) {
-        const AaMbStatus status = aaMbCheckRaw(command);
-        aaMbReply(command, status, AASYSMB_LOCAL_CPID);
+        const AaMbStatus status = MessageApiParamsCheck(command);
+        AaSysMbSendReplyMsg(command, status, AASYSMB_LOCAL_CPID);
         if (status != AaMbStatus::Accepted)
             return;
         command.header.rsv &= ~aaMbMarks; // already answered
@@ -86,7 +86,7 @@ void AaMbLocalBroker::handle(void*& message)
             }
         }
     }
-    aaMbReply(command, execute(command), AASYSMB_LOCAL_CPID);
+    AaSysMbSendReplyMsg(command, execute(command), AASYSMB_LOCAL_CPID);
 }
 
 AaMbStatus AaMbLocalBroker::execute(const AaMbCommand& command)

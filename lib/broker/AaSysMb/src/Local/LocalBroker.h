@@ -47,8 +47,8 @@ private:
     void sendStorage(TAaSysComSicad requester);
     void printStorage();
 
-    AaMbStore<AaMbPublication> publications_;
-    AaMbStore<AaMbSubscription> subscriptions_;
+    AaMbStore<SAaSysMbLocalPublication> publications_;
+    AaMbStore<SAaSysMbLocalSubscription> subscriptions_;
     // The subscribers that are behind, and the newest kept publications that each still has to get. A
     // subscriber is behind if it leaves so many messages unread that more would use up the message pool, or
     // if the pool had no room for the last message to it.

@@ -45,22 +45,21 @@ bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
 
 } // namespace
 
-void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
+void AaSysMbLocalConfigListener(const char* name, const void* value, u32 length)
 {
-    constexpr auto* function = "AaSysMbLocalConfigListener";
     if (!name || !value || length == 0) {
         print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                  function, static_cast<const void*>(name), value, length);
+                  __func__, static_cast<const void*>(name), value, length);
         return;
     }
     const bool isOnline = strcmp(name, aaTagBrokerLocalOnline) == 0, isOwn = strcmp(name, aaTagOwnNid) == 0;
     if (!isOnline && !isOwn && strcmp(name, aaTagMasterNid) != 0) {
-        print.wrn("%s: Unexpected tag name received from AaConfig %s", function, name);
+        print.wrn("%s: Unexpected tag name received from AaConfig %s", __func__, name);
         return;
     }
     const u32 expected = isOnline ? sizeof(u32) : sizeof(TAaSysComNid);
     if (length != expected) {
-        print.err("%s: %s tag length %u is not the expected %u", function, name, length, expected);
+        print.err("%s: %s tag length %u is not the expected %u", __func__, name, length, expected);
         return;
     }
 
@@ -68,21 +67,21 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
     if (isOnline) {
         const u32 online = aaLoad<u32>(value);
         nodes.localOnline = online != 0;
-        print.inf("%s: %s = %u startup callback acquired", function, name, online);
+        print.inf("%s: %s = %u startup callback acquired", __func__, name, online);
     } else if (isOwn) {
         nodes.own = aaLoad<u16>(value);
         if (SAaSysMbLocalInfo* info = localSysMbInfo)
             std::atomic_ref(info->ownNid) = nodes.own;
-        print.inf("%s: %s = 0x%04x ownNid configuration acquired", function, name, nodes.own);
+        print.inf("%s: %s = 0x%04x ownNid configuration acquired", __func__, name, nodes.own);
     } else {
         const u16 master = aaLoad<u16>(value);
         if (master == nodes.master) {
-            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored", function, name, master,
+            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored", __func__, name, master,
                       nodes.master);
         } else if (master != 0 && nodes.master != 0) {
             print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
                       "supported and ignored",
-                      function, name, master, nodes.master);
+                      __func__, name, master, nodes.master);
         } else {
             nodes.master = master;
             changed = true;
@@ -110,5 +109,5 @@ void aaMbForgetNodes()
     nodes = {};
     while (aaMbNextMaster())
         ;
-    aaMbEndConnecting();
+    AaSysMbDeleteServerConnectionTimers();
 }

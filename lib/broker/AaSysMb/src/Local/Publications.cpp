@@ -10,7 +10,7 @@
 
 namespace {
 
-AaMbPublication toPublication(const AaMbCommand& command)
+SAaSysMbLocalPublication toPublication(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
     const auto* data = static_cast<const u8*>(command.data);
@@ -101,8 +101,9 @@ void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
         newSubscribers_.pop_front();
     for (const auto& [subscription, last] : newSubscribers_)
         if (subscription.msgId == header.msgId)
-            aaMbDeliver(header.msgId, publication.data, header.size, readableBy(subscription, header.rsv),
-                        header.sicad, subscription.sicad);
+            AaSysMbLocalPublicationCreateAndSendToSubscriber(header.msgId, publication.data, header.size,
+                                                             readableBy(subscription, header.rsv),
+                                                             header.sicad, subscription.sicad);
 }
 
 u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
@@ -129,7 +130,7 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
         return true;
     const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
     for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId);) {
-        const AaMbPublication& old = i->second;
+        const SAaSysMbLocalPublication& old = i->second;
         if (perPublisher && old.mode != header.oper) {
             print.err("%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
                       header.msgId, old.publisher, old.mode);
@@ -156,7 +157,7 @@ void AaMbLocalBroker::store(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbLocalPublicationAdd";
     const SAaSysMbHeader& header = command.header;
     try {
-        AaMbPublication publication = toPublication(command);
+        SAaSysMbLocalPublication publication = toPublication(command);
         publication.published = published_;
         publications_.add(std::move(publication));
     } catch (const std::bad_alloc&) {
@@ -178,7 +179,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     const bool isKept = header.oper != EAaSysMbPublMode_NotKept;
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
-        const AaMbSubscription& subscription = i->second;
+        const SAaSysMbLocalSubscription& subscription = i->second;
         if (aaMbIsGone(subscription)) {
             if (subscription.zone == EAaSysMbZone_Global)
                 abandon(subscription.subscriber, subscription.msgId, subscription.mode);
@@ -197,8 +198,8 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
         auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
         if (missed && !isKept && aaSysComKeepsUp(subscriber, header.size))
             missed = nullptr; // it reads again; only long publications wait for room in the pool
-        if (!missed &&
-            !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
+        if (!missed && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
+                           header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
             if (!isKept) {
                 ++i;
                 continue;
@@ -252,9 +253,9 @@ u32 AaMbLocalBroker::tellMissed()
             const bool isWanted =
                 publication.isLast ||
                 subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end();
-            if (isWanted && !aaMbDeliver(publication.msgId, publication.data.data(),
-                                         u16(publication.data.size()), publication.rsv,
-                                         publication.publisher, subscriber))
+            if (isWanted && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
+                                publication.msgId, publication.data.data(), u16(publication.data.size()),
+                                publication.rsv, publication.publisher, subscriber))
                 break;
             told.insert(&publication);
         }
@@ -269,16 +270,17 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
     const TAaSysComMsgId msgId = subscription.msgId;
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
-        const AaMbPublication& publication = i->second;
+        const SAaSysMbLocalPublication& publication = i->second;
         const bool comesLater = subscription.ch == aaMbChStays && server_.isReplaced(publication);
         if ((publication.zone == EAaSysMbZone_Local) != local || comesLater) {
             ++i;
             continue;
         }
         auto* missed = missedBy(subscription.sicad, u32(publication.data.size()));
-        if (!missed && !aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()),
-                                    readableBy(subscription, publication.rsv), publication.publisher,
-                                    subscription.sicad))
+        if (!missed &&
+            !AaSysMbLocalPublicationCreateAndSendToSubscriber(
+                msgId, publication.data.data(), u16(publication.data.size()),
+                readableBy(subscription, publication.rsv), publication.publisher, subscription.sicad))
             missed = &behind_[subscription.sicad];
         if (missed) {
             AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};

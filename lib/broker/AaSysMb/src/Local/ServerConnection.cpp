@@ -76,16 +76,15 @@ void unpublishNodeList()
 
 } // namespace
 
-void aaMbEndConnecting()
+void AaSysMbDeleteServerConnectionTimers()
 {
-    constexpr auto* function = "AaSysMbDeleteServerConnectionTimers";
     const TAaSysTimerId repeat = repeatTimer.exchange(0);
     if (repeat == 0)
         return;
     if (const u32 error = AaSysTimerDelete(repeat))
-        print.wrn("%s: Failed to delete server connection repeat message timer, error=%u", function, error);
+        print.wrn("%s: Failed to delete server connection repeat message timer, error=%u", __func__, error);
     else
-        print.dbg("%s: Server connection repeat message timer deleted", function);
+        print.dbg("%s: Server connection repeat message timer deleted", __func__);
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComNid master)
@@ -95,7 +94,7 @@ void AaMbServerConnection::masterChanged(TAaSysComNid master)
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->masterNid) = master;
     print.inf("%s: 0x%04x masterNid configuration acquired", function, master);
-    aaMbEndConnecting();
+    AaSysMbDeleteServerConnectionTimers();
     watch_.stopListening();
     if (master != 0) {
         localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
@@ -172,7 +171,7 @@ void AaMbServerConnection::acknowledged(void* message)
         print.wrn("%s: AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X is not the server", function, sender);
         return;
     }
-    aaMbEndConnecting();
+    AaSysMbDeleteServerConnectionTimers();
     watch_.countArrivedAnew();
     const bool isResumed = isServerOnline() && std::exchange(isResuming_, false);
     if (isServerOnline() && !isResumed) {

@@ -18,7 +18,8 @@
 
 class AaMbServerConnection {
 public:
-    AaMbServerConnection(AaMbStore<AaMbPublication>& publications, AaMbStore<AaMbSubscription>& subscriptions)
+    AaMbServerConnection(AaMbStore<SAaSysMbLocalPublication>& publications,
+                         AaMbStore<SAaSysMbLocalSubscription>& subscriptions)
         : publications_(publications), subscriptions_(subscriptions)
     {
     }
@@ -51,7 +52,7 @@ public:
             watch_.listen(localAddress_);
     }
     // Whether a newer publication that replaces this one is on its way to the server.
-    bool isReplaced(const AaMbPublication& publication) const;
+    bool isReplaced(const SAaSysMbLocalPublication& publication) const;
     // Sends a command to the server.
     bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
 
@@ -65,8 +66,8 @@ private:
     void handOver(bool listWanted);
     u32 toServerTime(u64 moment) const;
 
-    AaMbStore<AaMbPublication>& publications_;
-    AaMbStore<AaMbSubscription>& subscriptions_;
+    AaMbStore<SAaSysMbLocalPublication>& publications_;
+    AaMbStore<SAaSysMbLocalSubscription>& subscriptions_;
     TAaSysComSicad localAddress_ = 0x0F010000u | AASYSMB_LOCAL_CPID;
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
@@ -78,9 +79,9 @@ private:
 };
 
 // Stops asking the server for a connection.
-void aaMbEndConnecting();
+void AaSysMbDeleteServerConnectionTimers();
 
 // Observes the tags with the node ids and the local broker's readiness.
-void aaMbNodeTagObserver(const char* name, const void* value, u32 length);
+void AaSysMbLocalConfigListener(const char* name, const void* value, u32 length);
 std::optional<TAaSysComNid> aaMbNextMaster(); // takes the next change of the master node; 0: no master
 void aaMbForgetNodes();                       // call after unregistering the observer

@@ -84,7 +84,7 @@ void AaSysMbLocalInit(void)
     AaConfigTagRegister(aaTagSysComOnline, sysComReady);
     const bool ready = createInfo();
     for (const char* tag : nodeTags)
-        AaConfigTagRegister(tag, aaMbNodeTagObserver);
+        AaConfigTagRegister(tag, AaSysMbLocalConfigListener);
     if (ready)
         startBroker();
 }
@@ -92,7 +92,7 @@ void AaSysMbLocalInit(void)
 void AaSysMbLocalExit(void)
 {
     for (const char* tag : nodeTags)
-        AaConfigTagUnregister(tag, aaMbNodeTagObserver);
+        AaConfigTagUnregister(tag, AaSysMbLocalConfigListener);
     AaConfigTagUnregister(aaTagSysComOnline, sysComReady);
     aaMbForgetNodes();
     aaMbSubscribersRemove();

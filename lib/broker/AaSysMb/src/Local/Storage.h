@@ -8,7 +8,7 @@
 #include "AaSysMb.h"
 #include "AaSysMbStore.h"
 
-struct AaMbPublication {
+struct SAaSysMbLocalPublication {
     TAaSysComSicad publisher;
     TAaSysComMsgId msgId;
     u32 zone;
@@ -21,11 +21,11 @@ struct AaMbPublication {
 };
 
 // A publication that is kept back from a subscriber that is behind.
-struct AaMbMissed : AaMbPublication {
+struct AaMbMissed : SAaSysMbLocalPublication {
     bool isLast; // the subscription ended with this publication
 };
 
-struct AaMbSubscription {
+struct SAaSysMbLocalSubscription {
     TAaSysComSicad subscriber;
     TAaSysComMsgId msgId;
     u32 mode;

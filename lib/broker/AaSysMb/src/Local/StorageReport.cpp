@@ -15,9 +15,9 @@ void AaMbLocalBroker::sendStorage(TAaSysComSicad requester)
                               info.localOnline,
                               u32(publications_.size()),
                               u32(subscriptions_.size())};
-    for (const AaMbPublication* p : publications_.all())
+    for (const SAaSysMbLocalPublication* p : publications_.all())
         words.insert(words.end(), {p->publisher, p->msgId, p->mode, p->zone, u32(p->data.size()), p->rsv});
-    for (const AaMbSubscription* s : subscriptions_.all())
+    for (const SAaSysMbLocalSubscription* s : subscriptions_.all())
         words.insert(words.end(), {s->subscriber, s->msgId, s->mode, s->zone});
 
     const size_t size = words.size() * sizeof(u32);
@@ -47,11 +47,11 @@ void AaMbLocalBroker::printStorage()
         }
     } pubs, subs;
     size_t bytes = 0;
-    for (const AaMbPublication* p : publications_.all()) {
+    for (const SAaSysMbLocalPublication* p : publications_.all()) {
         pubs.add(p->mode, p->zone);
         bytes += p->data.size();
     }
-    for (const AaMbSubscription* s : subscriptions_.all())
+    for (const SAaSysMbLocalSubscription* s : subscriptions_.all())
         subs.add(s->mode, s->zone);
     print.inf(
         "%s: PUBS=%u (N=%u KO=%u KM=%u OS=%u ZL=%u ZG=%u ZO=%u P=%ub) SUBS=%u (A=%u NO=%u EO=%u OS=%u ZL=%u "
