@@ -160,7 +160,7 @@ class GlobalZone(unittest.TestCase):
                 courier.subscribe(id, zone=15)
             here.publish(id, "before", mode=1, zone=15)
             self.assertEqual([b"before"] * 2, [here.receive().payload, there.receive().payload])
-            missed = lambda: log(NODES[1]).count("answers no more")
+            missed = lambda: log(NODES[1]).count("has stopped answering")
             known = missed()
             os.rename(door, f"{door}-")  # from here on, only the master is heard
             self.assertTrue(wait_for(lambda: missed() > known, 60))
@@ -186,7 +186,7 @@ class GlobalZone(unittest.TestCase):
         os.kill(daemon_of(NODES[0]), signal.SIGCONT)
         On(NODES[1], "online", "publish", "0x7300", "0", "15", "after").end()
         self.assertEqual((["during", "after"], 0), listener.end())
-        missed = lambda: log(NODES[1]).count("answers no more")
+        missed = lambda: log(NODES[1]).count("has stopped answering")
         before, complaints = missed(), lambda: log(NODES[1]).count("msgId=0x8d5")
         told = complaints()
 
@@ -205,7 +205,7 @@ class GlobalZone(unittest.TestCase):
 
     def test_a_master_that_is_silent_for_half_a_minute_is_missed(self):
         On(NODES[1], "online").end()
-        missed = lambda: log(NODES[1]).count("answers no more")
+        missed = lambda: log(NODES[1]).count("has stopped answering")
         before, master = missed(), daemon_of(NODES[0])
         os.kill(master, signal.SIGSTOP)
         On(NODES[1], "publish", "0x7500", "1", "15", "older").end()  # the master reads it when it goes on

@@ -50,7 +50,7 @@ void restoreAllDomains(bool pause)
             AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
 }
 
-bool setOrTell(const char* function, u32 domain, const SAaConfigRadParams& param)
+bool setOrPrint(const char* function, u32 domain, const SAaConfigRadParams& param)
 {
     const bool done = setValue(domain, param);
     if (!done)
@@ -65,7 +65,7 @@ bool setAndStore(const SetReq& request, const Params& params, bool isFromMaster)
         return true;
     bool done = true;
     for (const SAaConfigRadParams& param : params)
-        done &= setOrTell(function, request.domain, param);
+        done &= setOrPrint(function, request.domain, param);
     print.dbg("%s: set %u parameters", function, request.noOfParams);
     AaConfigRadNotifUpdateSubscribers(request.domain);
     if (!done || !isStored(request.settingType))
@@ -155,7 +155,7 @@ bool handleExtSetReqActual(const ExtSetReq& request, const Params& params)
     if (request.mask & currentBit) {
         print.dbg("%s: Current values will be set", __func__);
         for (const SAaConfigRadParams& param : params)
-            if (!setOrTell(__func__, request.domain, param))
+            if (!setOrPrint(__func__, request.domain, param))
                 return false;
     }
     print.dbg("%s: %u parameters have been set", __func__, request.noOfParams);

@@ -34,7 +34,7 @@ u64 correctedAt = 0;
 std::set<u32>& offerers = *new std::set<u32>;
 
 // Whether this registry is a collector and the message comes from a process of its node.
-bool isToldByOwnProcess(const AaMessage& message)
+bool isFromOwnProcess(const AaMessage& message)
 {
     return isCollector(mySicad) && aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
 }
@@ -59,7 +59,7 @@ bool knowsBetter(const Record& copy, TAaSysComNid sender)
                                      (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad));
 }
 
-bool isToBeTold(const Record& service, TAaSysComSicad asker)
+bool isToBeSent(const Record& service, TAaSysComSicad asker)
 {
     const bool isOwn = isOfThisProcess(service);
     if (service.scope == EAaConfigSvcScope_GLOBAL)
@@ -69,22 +69,22 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
 }
 
 // Services still to be sent to each requester, in reverse order. Only the registry's EU uses it.
-std::map<TAaSysComSicad, std::vector<Key>>& untold = *new std::map<TAaSysComSicad, std::vector<Key>>;
+std::map<TAaSysComSicad, std::vector<Key>>& unsent = *new std::map<TAaSysComSicad, std::vector<Key>>;
 
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 {
     std::vector<Key> services;
     forEachService([&](const Record& service) {
-        if (isToBeTold(service, asker))
+        if (isToBeSent(service, asker))
             services.push_back(keyOf(service));
     });
     std::ranges::reverse(services);
-    untold[asker] = std::move(services);
+    unsent[asker] = std::move(services);
 }
 
 void resendTo(TAaSysComSicad asker, Record service)
 {
-    if (!isToBeTold(service, asker))
+    if (!isToBeSent(service, asker))
         return;
     service.resend = toAsker;
     print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
@@ -134,7 +134,7 @@ void handleSvcRegPublicReg(AaMessage& message)
     if (record->resend == toAsker && isCollector(message.sender()) && withdrawn.contains(keyOf(*record)))
         return;
     withdrawn.erase(keyOf(*record));
-    if (isToldByOwnProcess(message))
+    if (isFromOwnProcess(message))
         offerers.insert(record->eeId);
     // Processes that already have the master's answer also need services that the master learns later.
     if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
@@ -144,7 +144,7 @@ void handleSvcRegPublicReg(AaMessage& message)
     }
 }
 
-static void tellIfOwn(const Key& key)
+static void publishIfOwn(const Key& key)
 {
     visitService(key, [](const Record& service) {
         if (isOfThisProcess(service) && service.scope != EAaConfigSvcScope_EE)
@@ -169,7 +169,7 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     });
     if (isMeant)
         unRegisterService(*record, Origin::Message);
-    tellIfOwn(keyOf(*record)); // other registries may have removed or refused it
+    publishIfOwn(keyOf(*record)); // other registries may have removed or refused it
 }
 
 // Publishes the current state of the service if the record is wrong. Returns true in this case.
@@ -226,7 +226,7 @@ u32 tellServices()
         for (; !services.empty() && !AaSysComGetQueueLength(self) && aaSysComKeepsUp(asker);
              services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
-    std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
+    std::erase_if(unsent, [](const auto& entry) { return entry.second.empty(); });
     const u64 now = aaNow();
     static u64 lookedAt = 0;
     if (now - lookedAt >= aaSecond) {
@@ -236,7 +236,7 @@ u32 tellServices()
     for (; !claims.empty() && now - correctedAt >= aaSecond; claims.pop_back())
         if (correct(claims.back()))
             correctedAt = now;
-    if (!untold.empty() || !claims.empty())
+    if (!unsent.empty() || !claims.empty())
         return pauseUs;
     return offerers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
 }

@@ -84,7 +84,7 @@ void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
 void handleSvcRegResendPublicReg(AaMessage& request);
 // Sends services to registries that need them. Returns the microseconds until the next call.
-u32 tellServices();
+u32 sendServices();
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
 void publishSvcRegReDistribute(u32 zone);

@@ -23,7 +23,7 @@ Entry& entryFor(const Key& key)
     return serviceList.try_emplace(key, ++made).first->second;
 }
 
-void tellEntry(const char* function, const char* step, const Key& key)
+void printEntry(const char* function, const char* step, const Key& key)
 {
     print.dbg("%s: %s (name '%s', major version '%u', minor version '0x%X')", function, step,
               key.name.c_str(), key.majorVersion, key.minorVersion);
@@ -50,7 +50,7 @@ void dropUnusedEntries(const Key& key, const char* function = __builtin_FUNCTION
         const auto entry = next++;
         if (entry->second.service || !entry->second.subscribers.empty())
             continue;
-        tellEntry(function, "delete empty service entry", entry->first);
+        printEntry(function, "delete empty service entry", entry->first);
         serviceList.erase(entry);
     }
 }
@@ -154,7 +154,7 @@ EAaConfigRet registerService(const Record& record, Origin origin)
 try {
     const AaMutexLock lock(AaConfigSvcRegMutex);
     if (serviceList.contains(keyOf(record)))
-        tellEntry(__func__, "found in list", keyOf(record));
+        printEntry(__func__, "found in list", keyOf(record));
     else
         print.dbg("%s: create new element (name '%s', major version '%u', minor version '0x%X', scope '%u', "
                   "sicad '0x%08X')",
@@ -204,7 +204,7 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
         (origin == Origin::Message && isOfThisProcess(*entry.service) &&
          (entry.service->scope == EAaConfigSvcScope_EE || entry.service->eeId != withdrawal.eeId)))
         return std::nullopt;
-    tellEntry(__func__, "found in list", key);
+    printEntry(__func__, "found in list", key);
     const Record service = withdraw(entry, origin);
     dropUnusedEntries(key);
     return service;
@@ -226,8 +226,8 @@ EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
 try {
     const AaMutexLock lock(AaConfigSvcRegMutex);
     if (!serviceList.contains(key)) {
-        tellEntry(__func__, "create and add not registered service to local registry list", key);
-        tellEntry(__func__, "add new service request", key);
+        printEntry(__func__, "create and add not registered service to local registry list", key);
+        printEntry(__func__, "add new service request", key);
     } else if (holds(subscribersOf(key), subscriber.sicad)) {
         print.dbg("%s: already subscribeded (name '%s', major version '%u', minor version '0x%X', scope "
                   "'%u', sicad '0x%08X')",
@@ -259,7 +259,7 @@ EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber)
         print.dbg("%s: service not registered", __func__);
         return EAaConfigRet_NotRegistered;
     }
-    tellEntry(__func__, "service found", key);
+    printEntry(__func__, "service found", key);
     for (auto& [version, entry] : entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED))
         if (std::erase_if(entry.subscribers, [=](const Subscriber& s) { return s.sicad == subscriber; }))
             print.inf("%s: remove subscriber entry (name '%s', major version '%u', minor version '0x%X', "

@@ -106,16 +106,16 @@ void printHelp(const char* command, int option)
 }
 // clang-format on
 
-void tell(const std::string& line)
+void printLine(const std::string& line)
 {
     aaShellLine("%s", line.c_str());
     print.dbg("%s", line.c_str());
 }
 
-void tellOutcome(EAaConfigRet result, const char* done, const char* notDone)
+void printOutcome(EAaConfigRet result, const char* done, const char* notDone)
 {
-    tell(result ? aaFormat("Service not %s, result = %d", notDone, result)
-                : aaFormat("Service %s successful", done));
+    printLine(result ? aaFormat("Service not %s, result = %d", notDone, result)
+                     : aaFormat("Service %s successful", done));
 }
 
 bool has(const Numbers& numbers, size_t count, const char* complaint = "too few parameter!")
@@ -148,10 +148,10 @@ void get(const char* name, const Numbers& n, bool withTimeout)
     if (const EAaConfigRet result = withTimeout
                                         ? AaConfigGetServiceWithTimeout(name, n[0], n[1], n[2], n[3], &found)
                                         : AaConfigGetService(name, n[0], n[1], n[2], &found))
-        return tellOutcome(result, "", "registered");
+        return printOutcome(result, "", "registered");
     for (const SAaConfigSvcAddress& service : std::span(found->services, found->count))
-        tell(aaFormat("Service registered with minor version %u by sicad 0x%08X", service.minorVersion,
-                      service.sicad));
+        printLine(aaFormat("Service registered with minor version %u by sicad 0x%08X", service.minorVersion,
+                           service.sicad));
     AaMemUnRef(&found);
 }
 
@@ -160,10 +160,10 @@ void lookUp(u32 sicad)
     print.dbg("AaConfigReverseLookupOfService() sicad '0x%08X'", sicad);
     SAaConfigSvcReverseLookupResult* found = nullptr;
     if (const EAaConfigRet result = AaConfigReverseLookupOfService(sicad, &found))
-        return tellOutcome(result, "", "registered");
+        return printOutcome(result, "", "registered");
     for (const SAaConfigSvcName& service : std::span(found->services, found->count))
-        tell(aaFormat("Service '%s' registered with major version %u, minor version %u and scope %d",
-                      service.name, service.majorVersion, service.minorVersion, service.scope));
+        printLine(aaFormat("Service '%s' registered with major version %u, minor version %u and scope %d",
+                           service.name, service.majorVersion, service.minorVersion, service.scope));
     AaMemUnRef(&found);
 }
 
@@ -174,7 +174,7 @@ void offer(const char* name, const Numbers& n)
     print.dbg("AaConfigRegisterService() name '%s', major version '%d', minor version '%d', scope '%d', "
               "sicad '0x%08X'",
               name, n[0], n[1], n[2], n[3]);
-    tellOutcome(AaConfigRegisterService(name, n[0], n[1], n[2], n[3]), "registered", "registered");
+    printOutcome(AaConfigRegisterService(name, n[0], n[1], n[2], n[3]), "registered", "registered");
 }
 
 void withdraw(const char* name, const Numbers& n)
@@ -183,7 +183,7 @@ void withdraw(const char* name, const Numbers& n)
         return;
     print.dbg("AaConfigUnRegisterService() name '%s', major version '%d', minor version '%d'", name, n[0],
               n[1]);
-    tellOutcome(AaConfigUnRegisterService(name, n[0], n[1]), "unregistered", "registered");
+    printOutcome(AaConfigUnRegisterService(name, n[0], n[1]), "unregistered", "registered");
 }
 
 void subscribe(const char* name, const Numbers& n)
@@ -193,7 +193,7 @@ void subscribe(const char* name, const Numbers& n)
     print.dbg("AaConfigSubscribeService() name '%s', major version '%d', minor version '%d', scope '%d', "
               "sicad '0x%08X'",
               name, n[0], n[1], n[2], n[3]);
-    tellOutcome(AaConfigSubscribeService(name, n[0], n[1], n[2], n[3]), "subscribed", "subscribed");
+    printOutcome(AaConfigSubscribeService(name, n[0], n[1], n[2], n[3]), "subscribed", "subscribed");
 }
 
 void unsubscribe(const char* name, const Numbers& n)
@@ -203,7 +203,7 @@ void unsubscribe(const char* name, const Numbers& n)
     print.dbg(
         "AaConfigUnSubscribeService() name '%s', major version '%d', minor version '%d', sicad '0x%08X'",
         name, n[0], n[1], n[2]);
-    tellOutcome(AaConfigUnSubscribeService(name, n[0], n[1], n[2]), "unsubscribed", "subscribed");
+    printOutcome(AaConfigUnSubscribeService(name, n[0], n[1], n[2]), "unsubscribed", "subscribed");
 }
 
 u32 number(const char* word)

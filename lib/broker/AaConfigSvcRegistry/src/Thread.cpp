@@ -107,7 +107,7 @@ void join(TAaSysComCpid cpid)
     AaConfigTagRegister(aaTagBrokerServerOnline, SvcRegSysMbServerOnlineListener);
 }
 
-void tellReceived()
+void printReceived()
 {
     print.dbg("%s: received message (EuId 0x%x, Cpid 0x%x)", euName, AaProEuCurrent(),
               AaSysComSicadGetCpid(mySicad));
@@ -116,7 +116,7 @@ void tellReceived()
 AaServer::Row row(TAaSysComMsgId id, const char* name, u32 leastPayload, void (*handle)(AaMessage&))
 {
     return {id, leastPayload, [=](AaMessage& message) {
-                tellReceived();
+                printReceived();
                 print.dbg("%s: received %s message from 0x%08x", euName, name, message.sender());
                 handle(message);
             }};
@@ -141,16 +141,16 @@ u32 AaConfigSvcReg(void*)
             row(AASYSMB_GLOBAL_NODE_LIST_MSG, "AASYSMB_GLOBAL_NODE_LIST_MSG", sizeof(u32), handleNodeList),
         });
     server.onUnknown = [](AaMessage& message) {
-        tellReceived();
+        printReceived();
         print.wrn("%s: received an unknown message (id 0x%x) from 0x%08x", euName, message.id(),
                   message.sender());
     };
-    while (server.serve(tellServices())) {
+    while (server.serve(sendServices())) {
     }
     return 0;
 }
 
-u32 told(const char* function, bool isReady)
+u32 printReady(const char* function, bool isReady)
 {
     print.dbg("%s: %s", function, isReady ? "GLO_TRUE" : "GLO_FALSE");
     return isReady;
@@ -163,12 +163,12 @@ using namespace AaConfig::Svc;
 
 u32 AaConfigSvcRegIsLocalReady(void)
 {
-    return told(__func__, SvcRegReady);
+    return printReady(__func__, SvcRegReady);
 }
 
 u32 AaConfigSvcRegIsReady(void)
 {
-    return told(__func__, SvcRegReady && SvcRegGlobalReady);
+    return printReady(__func__, SvcRegReady && SvcRegGlobalReady);
 }
 
 EAaConfigRet AaConfigSvcEeStartup(void)
@@ -184,9 +184,9 @@ EAaConfigRet AaConfigSvcEeStartup(void)
 
 EAaConfigRet AaConfigSvcEeShutdown(void)
 {
-    constexpr u32 patienceMs = 500, tellEveryMs = 100;
+    constexpr u32 patienceMs = 500, printEveryMs = 100;
     for (u32 waited = 0; !SvcRegReady && waited < patienceMs; ++waited) {
-        if (waited % tellEveryMs == 0)
+        if (waited % printEveryMs == 0)
             print.inf("%s: AaConfigSvcReg not ready, waiting...", __func__);
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     }

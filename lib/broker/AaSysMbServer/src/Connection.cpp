@@ -164,7 +164,7 @@ void AaMbServer::publishNodeList()
 // After a loss, the node hands over all its items again. Records of other items are then removed.
 void AaMbServer::resume(SAaSysMbServerNode& node)
 {
-    print(inf(), "%s: Node 0x%04X has missed something, or is missed", __func__, node.id);
+    print(inf(), "%s: Node 0x%04X hands over its items again after a loss", __func__, node.id);
     for (Records* const records : {&node.publications, &node.subscriptions})
         for (SAaSysMbServerRecord* const record : records->all())
             record->isListed = false;

@@ -59,9 +59,9 @@ bool AaMbServer::wasLost(TAaSysComNid node)
 {
     constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
     bool isLost = false;
-    while (const AaMessage told{AaSysComMsgReceiveSelective(0, filter)}) {
-        const auto lost = told.as<SAaSysComCommErrorNotif>();
-        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(told.sender())) && lost.sender == address_ &&
+    while (const AaMessage notification{AaSysComMsgReceiveSelective(0, filter)}) {
+        const auto lost = notification.as<SAaSysComCommErrorNotif>();
+        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(notification.sender())) && lost.sender == address_ &&
                   AaSysComSicadGetNid(lost.receiver) == node && lost.errorCode == EHOSTUNREACH;
     }
     return isLost;
@@ -76,7 +76,7 @@ void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
 
 AaMbServer::Records::Iterator AaMbServer::remove(Records& records, Records::Iterator record)
 {
-    tellRemoved(record->second);
+    printRemoved(record->second);
     return records.erase(record);
 }
 
@@ -89,7 +89,7 @@ void AaMbServer::removeOf(Records& records, const SAaSysMbHeader& item)
               "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
 }
 
-void AaMbServer::tellRemoved(const SAaSysMbServerRecord& record)
+void AaMbServer::printRemoved(const SAaSysMbServerRecord& record)
 {
     print(dbg(), "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
           "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
@@ -124,7 +124,7 @@ void AaMbServer::flush(const AaMbCommand& command)
     const auto fits = [&](const SAaSysMbServerRecord& record) {
         const bool flushed = cpid == 0xFFFF || record.sicad == header.sicad;
         if (flushed)
-            tellRemoved(record);
+            printRemoved(record);
         return flushed;
     };
     if (header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF)) {

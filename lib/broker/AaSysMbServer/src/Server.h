@@ -64,7 +64,7 @@ private:
     void add(Records& records, const SAaSysMbHeader& item);
     Records::Iterator remove(Records& records, Records::Iterator record); // returns the next one
     void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of its client and id
-    void tellRemoved(const SAaSysMbServerRecord& record);
+    void printRemoved(const SAaSysMbServerRecord& record);
 
     // Connections (Connection.cpp).
     void connect(const AaMbCommand& indication);

@@ -138,9 +138,9 @@ private:
             return EAaConfigRet_Failure;
         for (const u16 node : nodes) {
             request_.node = node;
-            tellNode(node);
+            printChange(node);
             if (!send(call)) {
-                tellFailure(node);
+                printFailure(node);
                 return EAaConfigRet_Failure;
             }
         }
@@ -176,7 +176,7 @@ private:
         return true;
     }
 
-    void tellNode(u16 node) const
+    void printChange(u16 node) const
     {
         if (!node)
             return;
@@ -189,7 +189,7 @@ private:
             callPrint.dbg("%s: Restore defaults for all domains on node = 0x%x", function_, node);
     }
 
-    void tellFailure(u16 node) const
+    void printFailure(u16 node) const
     {
         if (!node)
             return;

@@ -43,14 +43,14 @@ bool AaSysMbLocalPublicationCreateAndSendToSubscriber(TAaSysComMsgId msgId, cons
     return true;
 }
 
-void aaMbTellRemoved(const SAaSysMbLocalPublication& publication)
+void aaMbPrintRemoved(const SAaSysMbLocalPublication& publication)
 {
     print.dbg("%s: Removing publication: msgId=0x%04X publisher=0x%08X zone=0x%X mode=%u",
               "AaSysMbLocalPublicationDeleteDirect", publication.msgId, publication.publisher,
               publication.zone, publication.mode);
 }
 
-void aaMbTellRemoved(const SAaSysMbLocalSubscription& subscription)
+void aaMbPrintRemoved(const SAaSysMbLocalSubscription& subscription)
 {
     print.dbg("%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
               "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,

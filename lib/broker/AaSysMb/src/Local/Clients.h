@@ -16,13 +16,13 @@ bool AaSysMbLocalPublicationCreateAndSendToSubscriber(TAaSysComMsgId msgId, cons
                                                       u32 rsv, TAaSysComSicad publisher,
                                                       TAaSysComSicad subscriber);
 
-void aaMbTellRemoved(const SAaSysMbLocalPublication& publication);
-void aaMbTellRemoved(const SAaSysMbLocalSubscription& subscription);
+void aaMbPrintRemoved(const SAaSysMbLocalPublication& publication);
+void aaMbPrintRemoved(const SAaSysMbLocalSubscription& subscription);
 // Removes an item, prints that, and returns the next item.
 template <class Store>
 auto aaMbRemove(Store& store, typename Store::Iterator item)
 {
-    aaMbTellRemoved(item->second);
+    aaMbPrintRemoved(item->second);
     return store.erase(item);
 }
 

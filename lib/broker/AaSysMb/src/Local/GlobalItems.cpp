@@ -103,7 +103,7 @@ void AaMbServerConnection::handOver(bool listWanted)
         watch_.ask(serverAddress_, localAddress_); // to learn whether everything has arrived
 }
 
-bool AaMbServerConnection::tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data)
+bool AaMbServerConnection::sendCommand(TAaSysComMsgId command, SAaSysMbHeader header, const void* data)
 {
     header.agent = aaMbAgentLocal;
     header.rsv &= ~aaMbMarks;

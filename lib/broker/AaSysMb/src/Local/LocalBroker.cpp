@@ -17,7 +17,7 @@ void AaMbLocalBroker::run()
         if (printsStorage_)
             printStorage();
     });
-    while (loop.serve(std::min(tellMissed(), server_.watch()))) {
+    while (loop.serve(std::min(sendMissed(), server_.watch()))) {
     }
 }
 
@@ -155,7 +155,7 @@ void flushFrom(Store& store, u32 zone, TAaSysComSicad address, const FlushTexts&
         const bool fits = (zone == EAaSysMbZone_Any || item.zone == zone) &&
                           (cpid == 0xFFFF || AaSysComSicadGetCpid(item.client()) == cpid);
         if (fits)
-            aaMbTellRemoved(item);
+            aaMbPrintRemoved(item);
         return fits;
     });
 }
@@ -184,9 +184,9 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
         flushFrom(subscriptions_, header.zone, header.sicad, subscriptionTexts);
 }
 
-void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)
+void AaMbLocalBroker::sendDeleteToServer(SAaSysMbHeader header)
 {
-    if (!server_.tell(AASYSMB_DEL_CMD_MSG, header))
+    if (!server_.sendCommand(AASYSMB_DEL_CMD_MSG, header))
         print.err("%s: Unable to create AASYSMB_DEL_CMD_MSG to server",
                   "AaSysMbLocalRemoveSubscriptionInServer");
 }

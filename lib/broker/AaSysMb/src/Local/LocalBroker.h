@@ -35,14 +35,14 @@ private:
     u32 serve(const AaMbCommand& command); // sends to the present subscribers and returns their number
     // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
     AaMbStore<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
-    u32 tellMissed(); // sends what was kept back; returns the microseconds until the next call
+    u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
                  u32 mode); // deletes a global subscription of an ended process
-    void tellServerToDelete(SAaSysMbHeader header);
-    void tellNewSubscribers(const AaMbCommand& publication);
+    void sendDeleteToServer(SAaSysMbHeader header);
+    void sendToNewSubscribers(const AaMbCommand& publication);
 
     void sendStorage(TAaSysComSicad requester);
     void printStorage();
@@ -54,7 +54,7 @@ private:
     // if the pool had no room for the last message to it.
     std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
     // When the log reported a subscriber as behind, for the last minute only.
-    std::map<TAaSysComSicad, u64> toldBehind_;
+    std::map<TAaSysComSicad, u64> reportedBehind_;
     // Subscribers on other nodes that were sent stored publications, each with the number of the last message
     // that was then waiting for this broker. A newer publication among those messages may have overtaken the
     // stored one, so these subscribers get it again.

@@ -15,13 +15,13 @@ namespace {
 // The values of the tags. Observers run under the tag lock, which protects this too.
 struct Nodes {
     TAaSysComNid own = 0, master = 0;
-    bool localOnline = false, told = false;
+    bool localOnline = false, notified = false;
 } nodes;
 
 std::mutex newMastersLock;
 std::deque<TAaSysComNid>& newMasters = *new std::deque<TAaSysComNid>; // not yet taken by the broker
 
-bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
+bool notifyLocalBroker(TAaSysComNid master, TAaSysComNid own)
 {
     SAaSysMbHeader header = {};
     header.sicad = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
@@ -89,9 +89,9 @@ void AaSysMbLocalConfigListener(const char* name, const void* value, u32 length)
     }
     if (nodes.own == 0 || !nodes.localOnline)
         return;
-    if (nodes.master != 0 ? !nodes.told : changed)
-        if (tellLocalBroker(nodes.master, nodes.own))
-            nodes.told = nodes.master != 0;
+    if (nodes.master != 0 ? !nodes.notified : changed)
+        if (notifyLocalBroker(nodes.master, nodes.own))
+            nodes.notified = nodes.master != 0;
 }
 
 std::optional<TAaSysComNid> aaMbNextMaster()

@@ -69,7 +69,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
             "AaSysMbLocalSendDelCmdMsgToServer", header.msgId, header.sicad);
-        tellServerToDelete({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
+        sendDeleteToServer({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
@@ -87,14 +87,14 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
     if (header.oper == EAaSysMbPublMode_KeptPerId ||
         (own && header.oper == EAaSysMbPublMode_KeptPerPublisher))
-        tellNewSubscribers(command);
+        sendToNewSubscribers(command);
     // The publisher's node gets every forward, even if the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
-        server_.tell(AASYSMB_FWD_CMD_MSG, header, command.data);
+        server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, command.data);
     return AaMbStatus::Accepted;
 }
 
-void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
+void AaMbLocalBroker::sendToNewSubscribers(const AaMbCommand& publication)
 {
     const SAaSysMbHeader& header = publication.header;
     while (!newSubscribers_.empty() && newSubscribers_.front().second < handled_)
@@ -225,8 +225,9 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
         if (aaSysComKeepsUp(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
             return nullptr;
         const u64 now = aaNow(); // report a slow reader once a minute, not each time that it falls behind
-        std::erase_if(toldBehind_, [now](const auto& told) { return now - told.second >= 60 * aaSecond; });
-        if (toldBehind_.try_emplace(subscriber, now).second)
+        std::erase_if(reportedBehind_,
+                      [now](const auto& reported) { return now - reported.second >= 60 * aaSecond; });
+        if (reportedBehind_.try_emplace(subscriber, now).second)
             print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", "isBehind",
                       subscriber);
         known = behind_.try_emplace(subscriber).first;
@@ -234,7 +235,7 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
     return &known->second;
 }
 
-u32 AaMbLocalBroker::tellMissed()
+u32 AaMbLocalBroker::sendMissed()
 {
     constexpr u32 pauseUs = 10'000;
     for (auto i = behind_.begin(); i != behind_.end();) {
@@ -247,7 +248,7 @@ u32 AaMbLocalBroker::tellMissed()
             continue;
         }
         const auto all = missed.all();
-        std::set<const AaMbMissed*> told; // already sent; the pool may not have room for all
+        std::set<const AaMbMissed*> sent; // the pool may not have room for all
         for (auto next = all.begin(); next != all.end() && isReading((*next)->data.size()); ++next) {
             const AaMbMissed& publication = **next;
             const bool isWanted =
@@ -257,9 +258,9 @@ u32 AaMbLocalBroker::tellMissed()
                                 publication.msgId, publication.data.data(), u16(publication.data.size()),
                                 publication.rsv, publication.publisher, subscriber))
                 break;
-            told.insert(&publication);
+            sent.insert(&publication);
         }
-        missed.eraseIf([&](const AaMbMissed& publication) { return told.contains(&publication); });
+        missed.eraseIf([&](const AaMbMissed& publication) { return sent.contains(&publication); });
         i = missed.size() == 0 ? behind_.erase(i) : std::next(i);
     }
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;

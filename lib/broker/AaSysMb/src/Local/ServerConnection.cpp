@@ -264,7 +264,7 @@ void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notificati
 
 void AaMbServerConnection::missServer()
 {
-    print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
+    print.wrn("%s: Message broker server 0x%08X has stopped answering", __func__, serverAddress_);
     reconnect();
 }
 

@@ -54,7 +54,7 @@ public:
     // Whether a newer publication that replaces this one is on its way to the server.
     bool isReplaced(const SAaSysMbLocalPublication& publication) const;
     // Sends a command to the server.
-    bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
+    bool sendCommand(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
 
 private:
     void connect(u32 timeoutUs); // prints an error after this time without an answer; 0: never

@@ -64,7 +64,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (header.oper == EAaSysMbSubsMode_OneShot && local != 0 && global == 0) {
         // A local publication has used up the subscription, and the server does not know that.
-        tellServerToDelete(header);
+        sendDeleteToServer(header);
         print.dbg("%s: AASYSMB_DEL_CMD_MSG sent to server 0x%08X msgId=0x%04X subscriber=0x%08X "
                   "mode=0x%X zone=0x%X",
                   "AaSysMbLocalRemoveSubscriptionInServer", server_.serverAddress(), header.msgId,
@@ -83,7 +83,7 @@ void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u
     if (server_.isOnline() &&
         (successor == 0 ||
          successor != aaMbLastSubscriber(EAaSysMbZone_Global, AaSysComSicadGetCpid(subscriber))))
-        tellServerToDelete({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
+        sendDeleteToServer({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
 }
 
 bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
