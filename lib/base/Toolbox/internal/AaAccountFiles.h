@@ -9,9 +9,9 @@
 #include <thread>
 
 // Locks the account files against other writers: first with the lock of lckpwdf(), which the system's
-// programs take, then with a record lock on the shadow file. lckpwdf() itself ends its wait with SIGALRM,
-// which any thread of the process may get. Both locks belong to their descriptors, so they survive a look-up
-// that opens and closes the shadow file.
+// programs take, then with a record lock on the shadow file. It does not call lckpwdf(), which ends its wait
+// with SIGALRM: any thread of the process may get this signal. Both locks belong to their descriptors, so
+// they stay when other code opens and closes the shadow file.
 class AaAccountLock {
 public:
     AaAccountLock() : held_(take(all_, "/etc/.pwd.lock", O_CREAT) && take(shadow_, "/etc/shadow", 0)) {}
@@ -108,7 +108,8 @@ inline AaDescriptor aaOpenFolder(const char* path)
     return AaDescriptor(open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-// The user owns the home folder and may have linked ".ssh" or the keys file to any other file.
+// The functions below follow no link to the keys: the user owns the home folder and may have linked ".ssh" or
+// the keys file to any other file.
 inline constexpr char aaKeysFolder[] = ".ssh", aaKeysFile[] = "authorized_keys";
 inline constexpr mode_t aaKeysFolderMode = 0700, aaKeysFileMode = 0600;
 

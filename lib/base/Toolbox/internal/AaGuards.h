@@ -54,7 +54,7 @@ enum class AaLockResult {
 // mutex is made consistent and stays locked. timeoutMs < 0 waits without limit. A busy mutex is polled for a
 // few microseconds before the thread sleeps.
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs = -1);
-// The same without waiting: returns Failed if the mutex is busy, and keeps errno.
+// Like aaSharedMutexLock, but does not wait: returns Failed if the mutex is busy, and keeps errno.
 AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex);
 
 // Holds a shared mutex for a scope, with cancellation off. Calls repair first if the last owner died.

@@ -1,7 +1,7 @@
 // Remembers the shared mutex that a thread was locking or unlocking when a signal handler interrupted it. The
 // kernel finds this mutex through one word of the thread, which each lock in the handler clears. A handler
-// that ends the process must put the word back; otherwise the mutex stays with the dead thread forever. Both
-// calls are async-signal-safe.
+// that ends the process must put the word back; otherwise the mutex stays locked forever. Both calls are
+// async-signal-safe.
 #pragma once
 #include <linux/futex.h>
 

@@ -1,5 +1,5 @@
 // Names in /dev/shm and /tmp, where every local user may create files and the first one owns the name. These
-// folders are sticky, so nobody else can remove a file that is ours. Needs no other service.
+// folders are sticky, so other users cannot remove a file that is ours. Needs no other service.
 #pragma once
 #include "AaClock.h"
 #include <cerrno>
@@ -41,7 +41,7 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != ENOENT)
                 return false;
-        } else if (unlink(path) != 0 && rmdir(path) != 0) { // its owner may keep filling it
+        } else if (unlink(path) != 0 && rmdir(path) != 0) { // a folder whose owner keeps filling it
             rename(path, (path + ("." + std::to_string(aaNow()))).c_str());
         }
     }

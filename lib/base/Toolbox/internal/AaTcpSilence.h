@@ -12,7 +12,8 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
-// Makes close() reset the connection, so that nothing of it remains that could refuse the next one.
+// Makes close() reset the connection. Otherwise the kernel keeps a closed connection for a while, and the
+// next one between the same two addresses would fail.
 inline void aaTcpResetOnClose(int socket)
 {
     const linger atOnce{.l_onoff = 1, .l_linger = 0};

@@ -15,7 +15,7 @@ static std::string folderOf(const std::string& path)
 }
 
 // Creates the new file. Its name contains the id of the writing thread, so that the next writer can remove
-// the file of a killed one.
+// what a killed writer left.
 static int openNew(const std::string& target, std::string& path)
 {
     const std::string prefix = target + ".new-";
@@ -95,8 +95,7 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     if (error == 0) {
         uid_t uid = exists ? present.st_uid : uid_t(-1);
         gid_t gid = exists ? present.st_gid : owner.group;
-        // Without the right to change the owner, the file stays ours. The group matters more, so it is then
-        // set alone.
+        // If this process may not change the owner, it sets at least the group.
         if (fchown(fd, uid, gid) != 0 && fchown(fd, uid_t(-1), gid) != 0 && !exists)
             error = errno;
         if (error == 0 && fchmod(fd, exists ? present.st_mode & 07777 : owner.mode) != 0)

@@ -42,7 +42,7 @@ TEST(Toolbox, SharedMutexOutlivesItsOwner)
     {
         AaSharedLock lock(mutex, [&] { ++repairs; });
         EXPECT_TRUE(lock.held());
-        EXPECT_FALSE(AaSharedLock(mutex).held()); // the caller's own
+        EXPECT_FALSE(AaSharedLock(mutex).held()); // this thread already holds it
         std::thread([&] {
             EXPECT_EQ(AaLockResult::Failed, aaSharedMutexLock(mutex, 20));
             EXPECT_EQ(ETIMEDOUT, errno);
