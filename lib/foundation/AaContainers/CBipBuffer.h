@@ -51,7 +51,7 @@ AA_API u8* CBipoBuffer_GetFirst(void* ring, u32* size);
 AA_API u8* CBipoBuffer_GetLast(void* ring, u32* size);
 AA_API u8* CBipoBuffer_GetNext(void* ring, u32* size);
 AA_API u8* CBipoBuffer_GetPrevious(void* ring, u32* size);
-/* The same for a ring that may be damaged. */
+/* Read the records of a ring that may be damaged. */
 AA_API u8* CBipoBuffer_GetLastProtected(void* ring, u32* size);
 AA_API u8* CBipoBuffer_GetNextProtected(void* ring, u32* size);
 AA_API u8* CBipoBuffer_GetPreviousProtected(void* ring, u32* size);

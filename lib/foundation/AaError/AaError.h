@@ -80,7 +80,7 @@ AA_API u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info
 AA_API u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId);                     /* 1 when published */
 /* Publishes the cores in this node's core folder. The CE calls it at its start. */
 AA_API void AaErrorReportDumps(SAaErrorParameters* parameters);
-/* The same, or if which is 1, publishes all cores in the base folder, which contains the nodes' folders. */
+/* Like AaErrorReportDumps, but if which is 1, publishes the cores in the folders of all nodes. */
 AA_API void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which);
 /* Publishes the archives of other nodes' cores in a folder. */
 AA_API void AaErrorUpCeCrashDumpsReportDetection(const char* directory);

@@ -62,7 +62,7 @@ AA_API void* AaMemRef(void* payload);
 /* Drops one reference of the block at *pointer and sets *pointer to NULL. */
 #ifdef __cplusplus
 extern "C" __attribute__((visibility("default"))) void AaMemUnRef(void** pointer);
-/* The same for a typed pointer variable. */
+/* AaMemUnRef for a pointer of any type. */
 template <class T>
 inline void AaMemUnRef(T** pointer)
 {

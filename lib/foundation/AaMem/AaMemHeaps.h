@@ -61,7 +61,7 @@ AA_API u32 AaMemSlabPoolExtend(AaMemSlab* slab, void* area, u32 size);
 AA_API void* AaMemSlabPoolAlloc(AaMemSlab* slab);
 AA_API void AaMemSlabPoolFree(AaMemSlab* slab, void* data);
 
-/* The same, protected by a semaphore. */
+/* A slab that a semaphore protects. */
 typedef struct AaMemSyncSlab {
     AaMemSlab* slab;
     SAaSem* semaphore;

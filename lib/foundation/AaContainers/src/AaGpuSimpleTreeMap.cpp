@@ -1,5 +1,5 @@
 // A red-black tree whose sentinel stands for every empty child and for the root's parent. The same code
-// handles both sides: a side is a pointer to the child's member.
+// handles both sides of a node: a Side is a pointer to the member "greater" or "notGreater".
 #include "AaGpuSimpleTreeMap.h"
 #include "AaAssert.h"
 #include "Comparators.h"

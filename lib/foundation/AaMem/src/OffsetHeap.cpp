@@ -54,7 +54,7 @@ constexpr u32 untouchedMark = 1;
 struct Class {
     u8 pageUnits; // units in a page (or sub-page) of this family
     u8 units;     // units in a block
-    u8 one;       // the family's classes of one and two units
+    u8 one;       // the family's class for blocks of one unit
     u8 two;
     u8 host; // class whose block becomes a sub-page; 0: uses whole pages
 };

@@ -56,7 +56,7 @@ EAaPEXORet AaPEXO_password_validateNewPassword(const char* user, ...)
     return AaPEXO_password_checkIfUserExists(user) ? EAaPEXORet_Ok : EAaPEXORet_UserUnknown;
 }
 
-// The place of the first difference does not change how long this takes.
+// Takes the same time wherever the texts differ. Otherwise, a password could be guessed letter by letter.
 static bool sameText(const std::string& a, const char* b)
 {
     size_t length = std::strlen(b);

@@ -1,5 +1,5 @@
-// Starts EUs. The start record belongs to the new EU and is freed when that ends, in whatever way. The
-// hand-over record lies on the stack of the creating call, which waits until the new EU is registered.
+// Starts EUs. The start record belongs to the new EU and is freed when the EU ends, also if it is cancelled.
+// The hand-over record lies on the stack of the creating call, which waits until the new EU is registered.
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaEuSelf.h"

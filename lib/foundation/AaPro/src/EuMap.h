@@ -15,7 +15,7 @@ struct SAaProTidMapEntry {
     SAaProTidMapEntry* next = nullptr;
 };
 
-extern constinit thread_local SAaProTidMapEntry* myTidMapEntry; // NULL in threads started by others
+extern constinit thread_local SAaProTidMapEntry* myTidMapEntry; // this thread's entry, or NULL
 
 void euMapAdd(SAaProTidMapEntry* entry);    // takes ownership
 void euMapRemove(SAaProTidMapEntry* entry); // and frees it

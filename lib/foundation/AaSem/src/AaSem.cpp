@@ -111,7 +111,7 @@ static sem_t* openSystemSemaphore(const char* full, u32 value)
     sem_t* sem = SEM_FAILED;
     char path[512];
     snprintf(path, sizeof path, "/dev/shm/sem.%s", full);
-    constexpr mode_t mode = 0660; // a user with read access could wait on a semaphore and take its posts
+    constexpr mode_t mode = 0660; // not readable for other users, who could then take its posts
     aaTakeName(
         path, [&] { return (sem = sem_open(full, 0)) != SEM_FAILED; },
         [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, mode, value)) != SEM_FAILED; });
@@ -146,7 +146,7 @@ void AaSemDestroy(SAaSem* sem)
     if (sem == nullptr || sem->sem == nullptr)
         aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Destroy, sem, sem->name);
-    // The thread whose post woke the caller may still be inside AaSemPost.
+    // Wait until no thread is inside AaSemPost: the one whose post woke the caller may still be there.
     while (AaCpuAtomicRead32(&sem->postsInProgress) >= 1) {
         if (AaCpuAffinityGetOwnEeCoreCount() < 2)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));

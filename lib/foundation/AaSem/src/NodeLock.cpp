@@ -77,6 +77,6 @@ void aaDisownNodeLock(AaNodeLockHolder& holder)
 {
     u64 found = __atomic_load_n(&holder.thread, __ATOMIC_RELAXED);
     while ((found & ~awaitedBit) == identityOf(u32(getpid())))
-        if (replace(&holder, found, found ^ 1)) // changes the start time
+        if (replace(&holder, found, found ^ 1)) // a wrong start time: the holder counts as ended
             return;
 }

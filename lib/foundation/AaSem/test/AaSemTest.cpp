@@ -208,7 +208,7 @@ TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
     EXPECT_TRUE(died);
     EXPECT_FALSE(AaNodeLock(sem, holder).holderDied());
     aaNodeLockEnter(sem, holder);
-    aaDisownNodeLock(*holder); // as the next program in this process does
+    aaDisownNodeLock(*holder); // as a new program does after exec()
     EXPECT_TRUE(AaNodeLock(sem, holder).holderDied());
     AaSemDestroy(sem);
     AaSemUnlink("lock");

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <unistd.h>
 
-// Creates a new object and removes an old one of this name. Returns false on failure.
+// Creates an object. Removes an old one of this name first. Returns false on failure.
 inline bool aaCreateSharedObject(const char* name, size_t size)
 {
     CleanUpShm(name);
@@ -17,8 +17,8 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
 // each range before it writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
-// Returns the id of the user whose node has this object and our own node name, or -1 if there is none. (Other
-// functions find only objects of this process's user.)
+// Returns the id of a user, this one or another, whose node has our node's name and contains this object.
+// Returns -1 if there is none. (All other functions only find this user's objects.)
 i64 aaShmObjUser(const char* name);
 
 // Like posix_fallocate for the first size bytes, but with signals blocked, because some kernels give up with

@@ -52,7 +52,7 @@ void AaGpuXmlNode::AaGpuXmlClearChildren()
 
 void AaGpuXmlNode::AaGpuXmlCleanUpRelations()
 {
-    // The sibling nodes may outlive this one.
+    // Remove this node from the chain, because its siblings may outlive it.
     if (m_prev && m_prev->m_next == this)
         m_prev->m_next = m_next;
     if (m_next && m_next->m_prev == this)

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr AaFeaturePrint print{aaRadKey("AaGpuXml")};
-constexpr u16 maximumDepth = 1000; // more than any configuration needs; other code walks trees by recursion
+constexpr u16 maximumDepth = 1000; // a limit, because other code handles trees recursively
 constexpr size_t npos = std::string::npos;
 
 struct Entity {
