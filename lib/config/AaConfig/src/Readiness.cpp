@@ -30,8 +30,8 @@ const Readiness readiness[] = {
 
 } // namespace
 
-// Both starts run in the CE. The observer is registered only together with its semaphore; otherwise each set
-// would post twice.
+// The CE calls this twice, because it also runs the start of an EE. So an observer is registered only
+// together with its semaphore. Otherwise, each set would post twice.
 void aaConfigCreateReadiness()
 {
     for (const Readiness& ready : readiness)

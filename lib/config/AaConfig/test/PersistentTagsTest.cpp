@@ -189,8 +189,8 @@ TEST(AaConfigPersistent, AnUnreadableFileIsNotReplacedAndADamagedOneIsKept)
     EXPECT_EQ("10 10 ", persist({"k.m=2", "-k.m"}));
 }
 
-// Forks with both locks held. The child lives until this process, which then takes the locks again, has
-// ended.
+// Forks while it holds both locks, releases them and takes them again. The child lives until this process
+// ends.
 AA_CHILD(configForkUnderLocks)
 {
     startConfigApp();

@@ -146,7 +146,7 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
     EXPECT_EQ("3", app.readLine());
 
     TestProcess edit("radEdit");
-    EXPECT_EQ("0 1", edit.readLine()); // the key that was in the file has left the list
+    EXPECT_EQ("0 1", edit.readLine()); // the list keeps only the key that was not in the file
     EXPECT_EQ("9 4 4", edit.readLine());
     EXPECT_EQ("0", edit.readLine());
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));

@@ -268,7 +268,7 @@ EAaConfigRet deleteConfigTagPersistent(const char* name)
     takeOut(tags, name);
     if (tags.empty() && (!AaFileExists(pcfFilePath) || AaFileRemove(pcfFilePath) == EAaFileRet_Ok))
         return EAaConfigRet_Ok;
-    return writePersistentTags(tags); // kept, because this process may lack the right to remove it
+    return writePersistentTags(tags); // also an empty list, if the file could not be removed
 }
 
 void AaConfigTagReadFile(const char* path)
