@@ -19,7 +19,7 @@ AA_API i32 AaFileTarGzipItem(const char* archivePath, const char* itemPath, cons
    nothing is unpacked. */
 AA_API i32 AaFileTarExtract(const char* archivePath, const char* destinationPath);
 AA_API i32 AaFileTarGzipExtract(const char* archivePath, const char* destinationPath);
-/* The same for an archive that begins at the offset and ends with the file. */
+/* Unpack an archive that begins at the offset and ends with the file. */
 AA_API i32 AaFileTarExtractOffset(const char* filePath, const char* destinationPath, u32 offset);
 AA_API i32 AaFileTarGzipExtractOffset(const char* filePath, const char* destinationPath, u32 offset);
 

@@ -32,8 +32,8 @@ private:
     std::string placeOf(const std::string& member) const;
 
     std::string folder_; // ends with "/"
-    // The targets of the archive's links, by their paths. There is no target if something else may stay in
-    // the link's place.
+    // The targets of the archive's links, by their paths. No target means that something else was in the
+    // link's place before and may stay there.
     std::map<std::string, std::optional<std::string>> added_;
     std::vector<std::string> replaced_;
     mutable std::set<std::string> followed_; // links that some path has led through

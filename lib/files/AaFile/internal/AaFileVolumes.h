@@ -64,11 +64,12 @@ struct AaFilePlace {
 // Splits a path. Returns false for an unknown or unmounted volume; relative then points behind the part
 // already read.
 bool aaFileParsePrefix(const char* path, AaFilePlace& place);
-// The same, but prints errors under the name of function. Returns Ok or NotFound.
+// Like aaFileParsePrefix, but prints errors under the name of function. Returns Ok or NotFound.
 EAaFileRet aaFileCheckPath(const char* function, const char* path, AaFilePlace& place);
-// The same, but returns NotPortable if the path contains characters that are not portable.
+// Like aaFileCheckPath, but returns NotPortable if the path contains characters that are not portable.
 EAaFileRet aaFileCheckPathPortable(const char* function, const char* path, AaFilePlace& place);
-// The same for a path from the caller of a public function. Prints one more error that names it.
+// Like aaFileCheckPathPortable, for a path from the caller of a public function. Prints one more error that
+// contains the path.
 EAaFileRet aaFileCheckGivenPath(const char* function, const char* path, AaFilePlace& place);
 bool aaFileCheckPortableName(const char* text);
 const char* aaFileSkipSlashes(const char* relative);

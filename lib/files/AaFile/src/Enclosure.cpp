@@ -26,11 +26,11 @@ void aaFileMarkLinkOfArchive(const std::string& link)
 AaFileEnclosure::AaFileEnclosure(const std::string& folder)
 {
     std::error_code unread;
-    folder_ = std::filesystem::weakly_canonical(folder, unread) / ""; // "/safe/" may not exist yet
+    folder_ = std::filesystem::weakly_canonical(folder, unread) / ""; // weakly: the folder may not exist yet
 }
 
-// Returns the target of the link there, and an empty text if there is no link. Returns nothing if that is
-// unknown, because tar reaches paths that are too long for readlink.
+// Returns the target of the link at this place, or an empty text if there is no link. Returns nothing if this
+// is unknown, for example because the path is too long for readlink; tar can reach it nevertheless.
 std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) const
 {
     if (const auto added = added_.find(place); added != added_.end())
@@ -88,7 +88,7 @@ std::string AaFileEnclosure::placeOf(const std::string& member) const
 {
     if (('/' + member + '/').find("/../") != member.npos)
         return {};
-    const std::string name = member.substr(0, member.find_last_not_of('/') + 1); // "folder/"
+    const std::string name = member.substr(0, member.find_last_not_of('/') + 1); // without a "/" at its end
     const size_t begin = name.rfind('/') + 1;
     const std::string folder = resolve(name.substr(0, begin));
     return folder.empty() ? folder : folder + name.substr(begin);

@@ -142,7 +142,7 @@ TEST_P(AaFileCompression, DamagedFilesFailAndCutOnesEnd)
         }
     std::minstd_rand random(2);
     const std::string small = compressedByTheProgram(sample(500));
-    for (int i = 0; i < 300; ++i) { // whatever comes out, reading ends
+    for (int i = 0; i < 300; ++i) { // reading must end, whatever data it returns
         damaged = small.substr(0, random() % (small.size() + 1));
         for (char& c : damaged)
             if (random() % 50 == 0)

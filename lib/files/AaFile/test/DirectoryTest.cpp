@@ -57,7 +57,7 @@ TEST_F(AaFileDirectory, Listing)
                      "/ram/d/sub/", "/ram/d/sub/deep/", "/ram/d/sub/g", "/ram/d/with space"}),
               sorted(all));
     auto at = [&](const char* path) { return std::find(all.begin(), all.end(), path); };
-    EXPECT_LT(at("/ram/d/sub/g"), at("/ram/d/sub/")); // contents stand before their folder
+    EXPECT_LT(at("/ram/d/sub/g"), at("/ram/d/sub/")); // contents come before their folder
 
     EXPECT_EQ(Paths{"-36"}, list(AaFileListDir, "/ram/d/not portable", false));
     EXPECT_EQ(Paths{"/ram/d/not portable/child"}, list(AaFileListDirExt, "/ram/d/not portable", false));

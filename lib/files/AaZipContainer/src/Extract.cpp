@@ -15,7 +15,8 @@ bool leavesDirectory(const std::string& name)
     return name.starts_with('/') || ('/' + name + '/').find("/../") != name.npos;
 }
 
-// For other members, minizip would return the stored bytes as if they were the content.
+// Returns true if minizip can decompress the member. Otherwise, it would return the stored bytes as if they
+// were the content.
 bool isReadable(const unz_file_info& member)
 {
     static constexpr uLong encrypted = 1, stored = 0;

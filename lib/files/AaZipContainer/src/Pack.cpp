@@ -98,7 +98,7 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
         return print.fail(missingArgument, "%s: OUT FAILED invalid parameter srcPath=%s destPath=%s",
                           __func__, shown(directory), shown(archivePath));
     const AaCancelGuard whole;
-    // Two archives of one directory would take each other's compressed files.
+    // The directory is locked, too: two archives of it would take each other's compressed files.
     const AaFileWriteLock directoryLock(aaNativePath(directory)), lock(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
     if (!archive)

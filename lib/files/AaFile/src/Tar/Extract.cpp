@@ -58,7 +58,8 @@ std::string takeName(std::string_view& line)
 
 using Link = std::pair<std::string, std::string>; // place and target
 
-// Calls take for each link below the folder. Returns whether there are links, or may be.
+// Calls take for each link below the folder. Returns true if there are links, and if a folder could not be
+// read.
 bool visitLinks(const std::string& folder, std::filesystem::directory_options options, auto take)
 {
     if (folder == "/")
@@ -114,7 +115,7 @@ bool unpack(const char* function, const std::string& archive, int input, u32 off
         function, {"tar", gzip ? "-xzf" : "-xf", archive, "-C", folder}, input, nullptr, alone.descriptor()};
     const auto isAtOffset = [&] { return input < 0 || lseek(input, offset, SEEK_SET) == off_t(offset); };
     using enum std::filesystem::directory_options;
-    std::set<Link> own; // made on the node
+    std::set<Link> own; // links that were made on the node
     const auto note = [&](const Link& link) {
         if (!aaFileIsLinkOfArchive(link.first))
             own.insert(link);
