@@ -39,7 +39,7 @@ AA_API u32 AaSysDispatcherSicUnbind(SAaSysDispatcherInstance* instance, u16 cpid
 AA_API u32 AaSysDispatcherSicEuCpidBind(SAaSysDispatcherInstance* instance, u16 cpid);
 AA_API u32 AaSysDispatcherSicEuCpidUnbind(SAaSysDispatcherInstance* instance, u16 cpid);
 
-/* The same with a parameter for each handler. The error handler must not be NULL. */
+/* Dispatchers whose handlers get a parameter. The error handler must not be NULL. */
 typedef void* (*TAaSysDispatcherWithParamHandler)(void** message, void* parameter);
 typedef struct SSysDispatcherWithParamSicHandler {
     u16 messageId;

@@ -34,9 +34,10 @@ public:
     void set(const std::string& name);
     bool isSetOnItsWay(const std::string& name) const;
     void awaitNoSets() { sets_.clear(); }
-    // Call this when an own set came back. True: it was not expected, so the tag may have another value now.
+    // Call this when a set of this process has come back. True: it was not expected, so the tag may have
+    // another value now.
     bool setReturned(const std::string& name);
-    // Call this when an own delete has come back. True if the tag must be deleted now.
+    // Call this when a delete of this process has come back. True if the tag must be deleted now.
     bool deleteReturned(const std::string& name);
 
 private:

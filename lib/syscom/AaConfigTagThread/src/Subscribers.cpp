@@ -140,7 +140,7 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
 
 void aaTagSubscribe(TAaSysComSicad address)
 {
-    // A master or an echo service would send every change back as a new one.
+    // Refuse a master and an echo service, because they would send every change back as a new one.
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
     if (cpid == AACONFIG_TAG_CPID || cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return;

@@ -1,4 +1,4 @@
-// Requests of other processes to read, set or delete a tag of this one.
+// Requests of other processes to read, set or delete a tag of this process.
 #include "AaConfigTagMessages.h"
 #include "AaMem.h"
 #include "AaMessage.h"

@@ -139,11 +139,12 @@ bool publishDelete(const char* name)
     return true;
 }
 
-// Every change comes back to its process, and must not fill the pool if the process does not read it.
+// Waits while the master or this process's tag thread has too many unread messages. Every change is sent to
+// the master and comes back, and must not fill the pool.
 void paceCaller()
 {
     aaSysComPaceCaller(aaTagMasterSicad());
-    // If the tag thread sets a tag at another process's request, it must not wait for itself.
+    // The tag thread sets tags at the request of other processes. It must not wait for itself.
     if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(mySicad)) != AaProEuCurrent())
         aaSysComPaceCaller(mySicad);
 }

@@ -36,7 +36,8 @@ bool isChargedTo(const void* message, const Account& account);
 void charge(void* message, Account& account, u32 largePayload = 0); // bytes in the pool of large payloads
 // Returns the charge, if any, of a message that stays on this node or now goes to a different one.
 void uncharge(void* message);
-// The same for a message that will not reach its node. Does nothing if there is no message at this address.
+// Like uncharge, but for a message that will not reach its node. Does nothing if there is no message at this
+// address.
 void giveUp(const void* message);
 
 } // namespace AaRtos

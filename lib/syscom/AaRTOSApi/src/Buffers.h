@@ -81,8 +81,8 @@ class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
     void Clean();
-    // For unread messages, and for those of dead processes. If only other processes have cleanup functions,
-    // this process leaves such messages to them.
+    // True if this process may free unread messages and those of dead processes. If only other processes have
+    // cleanup functions, it leaves these messages to them.
     bool CanCleanPayloads() const { return count_ != 0 || rtos_core->payloadsNeedCleaning == 0; }
     void CleanPayload(Message* message) const;
 

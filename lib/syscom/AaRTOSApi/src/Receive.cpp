@@ -63,7 +63,7 @@ Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broke
     return nullptr;
 }
 
-// The same, but also searches the inbox if the queue has no such message.
+// Like find, but also searches the inbox if the queue has no such message.
 Message* findOrCollect(Slot& slot, const u16* filter, Place& place, Message*& broken, bool& tooLong)
 {
     Message* message = find(slot, filter, place, broken);

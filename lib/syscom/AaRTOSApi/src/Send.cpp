@@ -88,7 +88,7 @@ bool deliver(Message* message, u32 to, u32 addresseeEu)
     return true;
 }
 
-// Adds a carried message to the addressee's owned list. Returns false in the same cases.
+// Adds a carried message to the addressee's owned list. Returns false in the same cases as deliver.
 bool grant(Message* message, u32 to, u32 addresseeEu)
 {
     Slot& slot = rtos_core->eus[to];

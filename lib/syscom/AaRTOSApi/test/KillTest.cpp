@@ -1,5 +1,5 @@
-// A process is killed after every single instruction of an operation, or after every few, and
-// the others must not notice: they go on, and once its remains are collected nothing is missing.
+// Kills a process after each instruction of an operation, or after every few. The other processes must go on,
+// and after a clean-up, no memory and no slot may be missing.
 #include "AaRTOSAccounts.h"
 #include "Node.h"
 #include "Pool.h"
@@ -18,8 +18,8 @@ struct Shared {
 
 using Operation = void (*)(u32 peer);
 
-// Runs the operation in a forked process for that many instructions and kills it. False when it was done
-// before.
+// Runs the operation in a forked process and kills it after that many instructions. Returns false if the
+// operation was complete before.
 bool killAfter(u64 instructions, Operation prepare, Operation operation, u32 peer, Shared& shared)
 {
     shared.begun = shared.done = 0;
@@ -35,7 +35,7 @@ bool killAfter(u64 instructions, Operation prepare, Operation operation, u32 pee
         for (;;)
             pause();
     }
-    if (pid < 0) // kill() would take it for everybody
+    if (pid < 0) // kill(-1) would signal all processes
         throw std::system_error(errno, std::generic_category(), "fork");
     int status = 0;
     waitpid(pid, &status, 0);
@@ -60,7 +60,7 @@ void chargeOne(u32)
     holdOne(0);
     AaRtos::charge(held, AaRtos::accountOf(1), 100000);
 }
-// The next allocation takes the released blocks over.
+// Makes the next allocation take over the released blocks.
 void releaseMany(u32)
 {
     void* messages[20];
@@ -70,11 +70,11 @@ void releaseMany(u32)
         IPC_msgBufFree(&message);
     AaRtos::rtos_tables->shelves[AaRtos::homeOf(AaRtos::thisThread.rtosId)].kept[0].looks = 0;
 }
-// The next message of that size comes from the shelf. The next of half the size would need a large block
-// broken up, and gathers first.
+// The next message of 60,000 bytes then comes from the shelf. The next one of 30,000 bytes would have to
+// split a large block, so it first moves the released blocks back into the zone.
 void releaseManyLong(u32)
 {
-    void* messages[5]; // more than may stay on shelves then
+    void* messages[5]; // more than may stay on the shelves when a block has to be split
     for (void*& message : messages)
         message = IPC_msgBufAlloc(60000, 0x79, 0);
     for (void*& message : messages)
@@ -138,12 +138,11 @@ TEST_P(Killed, LeavesNothingBehind)
     auto& shared = *static_cast<Shared*>(
         mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     const i32 free = IPC_msgPoolFreeSizeGet();
-    const char* stride = getenv("QOX_TEST_STRIDE"); // 1: really after every instruction
+    const char* stride = getenv("QOX_TEST_STRIDE"); // 1: kills after each instruction
     u64 steps = 0;
     for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 3) {
-        // The receiver sleeps while the other process dies, and must still hear from the next sender at once.
-        // When its time is up it looks once more, also without a wake-up: that many steps may take a busy
-        // machine longer.
+        // The receiver sleeps while the other process dies. The next sender must then wake it at once. If the
+        // other process lives longer than the time-out, as on a busy machine, the receiver waits again.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
             for (u32 size; heard < 2;)

@@ -107,7 +107,7 @@ TEST_F(AaRTOSApiMessages, FiltersTakeTheFirstMatchAndKeepTheOrder)
     EXPECT_EQ(0x40, drop(IPC_receive(&size)));
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 
-    // A waiting receiver looks at what comes in later, past what it does not want.
+    // A waiting receiver takes the message that it wants, and leaves the earlier ones in the queue.
     Eu receiver([] {
         u32 size;
         const u16 wanted[] = {1, 0x55};
@@ -149,7 +149,7 @@ TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
     void *again = message, *same = message;
     IPC_msgBufFree(&message);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
-    IPC_msgBufFree(&again); // released before
+    IPC_msgBufFree(&again); // already released
     IPC_send(&same, to);
     EXPECT_EQ(nullptr, same);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
@@ -157,14 +157,14 @@ TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
     message = letter(2);
     again = message;
     IPC_send(&message, to);
-    IPC_msgBufFree(&again); // lies in a queue
+    IPC_msgBufFree(&again); // already in a queue
     EXPECT_EQ(1u, IPC_msgQueueLengthGet(to));
     void* received = IPC_receive(&size);
     ASSERT_NE(nullptr, received);
     EXPECT_EQ(2, drop(received));
 
     message = letter(3);
-    IPC_send(&message, 1); // nobody with a queue
+    IPC_send(&message, 1); // no thread with a queue has this id
     EXPECT_EQ(nullptr, message);
     EXPECT_EQ(nullptr, letter(4, 65485));
     IPC_send(&message, to);
@@ -172,7 +172,7 @@ TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
     IPC_sendAndGrant(&message, &again, to);
     std::thread([&] { again = letter(6); }).join();
     message = letter(7);
-    IPC_sendAndGrant(&message, &again, to); // of different owners
+    IPC_sendAndGrant(&message, &again, to); // the two messages have different owners
     EXPECT_EQ(nullptr, again);
     IPC_restore(nullptr);
     EXPECT_EQ(0xFFFFFFFFu, IPC_getMsgOffsetInPool(&size));
@@ -243,15 +243,15 @@ TEST_F(AaRTOSApiMessages, CacheGivesTheSameBufferBack)
     void* const address = first;
     IPC_msgBufFree(&first);
     EXPECT_EQ(free - 256, IPC_msgPoolFreeSizeGet());
-    void* big = letter(2, 600); // does not fit: the cached one stays
+    void* big = letter(2, 600); // too large for the cached buffer, which stays
     EXPECT_NE(address, big);
     void* second = letter(3);
     EXPECT_EQ(address, second);
     EXPECT_EQ(3, idOf(second));
     IPC_msgBufFree(&second);
-    IPC_msgBufFree(&big); // takes the smaller one's place
+    IPC_msgBufFree(&big); // replaces the smaller buffer in the cache
     EXPECT_EQ(free - 1024, IPC_msgPoolFreeSizeGet());
-    // The cache goes with the queue.
+    // Destroying the queue also frees the cached buffer.
     IPC_msgQueueDestroy();
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
     EXPECT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
@@ -353,7 +353,7 @@ struct StopPage {
     std::atomic<u32> cleaned, ready;
 };
 static StopPage* stopPage;
-constexpr u32 stoppingReceivers = 100; // many: some end while the stop looks at them
+constexpr u32 stoppingReceivers = 100; // so many that some end while the stop handles them
 
 AA_CHILD(ipcStopping)
 {
@@ -381,7 +381,7 @@ AA_CHILD(ipcStopping)
     waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
-    letter(6); // of a thread without a queue
+    letter(6); // owned by a thread without a queue
     IPC_ExitEe();
     _exit(letter(7) == nullptr ? 0 : 1);
 }
@@ -404,7 +404,7 @@ TEST_F(AaRTOSApiMessages, CancelledReceiverLeavesItsQueueUsable)
 {
     std::atomic<u32> id = 0;
     std::thread waiting([&] {
-        struct Leave { // as the exit handler of an EU
+        struct Leave { // does the same as an EU's exit handler
             ~Leave() { IPC_msgQueueDestroy(); }
         } leave;
         IPC_msgQueueCreate(nullptr, 0);
@@ -456,7 +456,7 @@ TEST_F(AaRTOSApiMessages, SignalHandlersSendUnlessTheyInterruptAMessageCall)
         ASSERT_EQ(1, drop(IPC_receiveWithTimeout(0, &size)));
 }
 
-// A clean-up that cannot look at /proc takes nobody for dead.
+// A clean-up that cannot read /proc treats no thread as dead.
 TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
 {
     u32 ownerId = self();
@@ -478,7 +478,8 @@ TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
 
 constexpr u32 farAway = 15 << 20;
 
-// Sends a message from the far end of a bigger pool to the EU that the file names, then takes all there is.
+// Sends a message from the far end of a bigger pool to the EU whose id is in the file. Then allocates until
+// the pool is exhausted.
 AA_CHILD(ipcGreedyCe)
 {
     AaConfigTagSetU32("sys.ce.msgpool.size", 16);
@@ -515,7 +516,7 @@ TEST(AaRTOSApi, ExhaustedPoolEndsTheProcessWithAReport)
     setenv("QOX_EARLY_LOGFILE", log.c_str(), 1);
     TestProcess ce("ipcGreedyCe", {to});
     EXPECT_EQ("16751872", ce.readLine());
-    TestProcess far("ipcFar", {to}); // knows nothing of the tag
+    TestProcess far("ipcFar", {to}); // this process does not have the tag
     EXPECT_EQ(0, far.wait(10000));
     EXPECT_EQ(-SIGABRT, ce.wait(10000));
     std::string text = textOf(log);

@@ -21,7 +21,7 @@ struct Node {
     ~Node() { IPC_msgQueueDestroy(); }
 };
 
-// A thread with a queue, named by its EU id once it runs.
+// A thread with a queue. The constructor returns when its EU id is known.
 class Eu {
 public:
     template <class Body>

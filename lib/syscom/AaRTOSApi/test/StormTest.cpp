@@ -1,6 +1,5 @@
 // Four processes with four EUs each send messages to one another at random, while processes are killed and
-// started again. Every receiver sees each sender's messages whole, in order and without a gap, whoever else
-// dies.
+// started again. Each receiver must get the messages of each sender complete, in order and without a gap.
 #include "AaRTOSLargeBlocks.h"
 #include "Node.h"
 #include <csignal>
@@ -20,7 +19,7 @@ struct Board {
         std::atomic<u32> life; // grows with each restart
         std::atomic<u32> finished;
         std::atomic<u64> received;
-        std::atomic<u64> sentTo[euCount]; // in this life
+        std::atomic<u64> sentTo[euCount]; // since the last restart of either EU
         std::atomic<u64> gotFrom[euCount];
     } eus[euCount];
     std::atomic<u32> faults;
@@ -84,7 +83,7 @@ public:
 private:
     void write(u32 to)
     {
-        const u32 life = board_.eus[to].life, target = board_.eus[to].id; // in this order
+        const u32 life = board_.eus[to].life, target = board_.eus[to].id; // read in this order
         while (IPC_msgQueueLengthGet(target) > 20 && target == board_.eus[to].id && board_.stop == 0)
             readOne(1);
         if (target == 0 || life != board_.eus[to].life)
@@ -150,7 +149,7 @@ private:
 
 } // namespace
 
-// args: folder, first EU, number of EUs, letters of each EU (-1: until told to stop)
+// args: folder, first EU, number of EUs, letters of each EU (-1: until the test stops it)
 AA_CHILD(ipcStorm)
 {
     Board& board = *openBoard(args[0]);
@@ -176,7 +175,7 @@ AA_CHILD(ipcStorm)
     return 0;
 }
 
-// Longer runs by hand.
+// Returns a number from the environment, which allows longer runs by hand.
 static long fromEnvironment(const char* name, long usual)
 {
     const char* wanted = getenv(name);
@@ -208,7 +207,7 @@ TEST_F(AaRTOSApiStorm, LosesNothing)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
-// The same within one process, where a thread checker sees both sides of everything.
+// Like LosesNothing, but in one process, so that a thread sanitizer sees sender and receiver.
 TEST_F(AaRTOSApiStorm, LosesNothingBetweenThreads)
 {
     EXPECT_EQ(0, start(0, 1000, euCount)->wait(20000));
@@ -227,7 +226,7 @@ TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
         processes[victim]->kill(SIGKILL);
         processes[victim]->wait();
         processes[victim] = start(victim, -1);
-        // Everybody else, and soon the new one, goes on.
+        // The other processes go on, and soon the new one does, too.
         u64 before[euCount];
         for (u32 i = 0; i < euCount; ++i)
             before[i] = board.eus[i].received;
@@ -246,7 +245,8 @@ TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
-// Nobody is refused while there is room, in whoever's released blocks. A refusal ends the process.
+// Each allocation succeeds while there is room, even if only in blocks that other threads have released. A
+// failure would end the process.
 TEST_F(AaRTOSApiStorm, NearlyFullPoolServesEverybody)
 {
     constexpr u32 threadCount = 8, spare = 4, block = 4096;
@@ -271,7 +271,7 @@ TEST_F(AaRTOSApiStorm, NearlyFullPoolServesEverybody)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
-// What threads keep must not lie scattered, each piece in a large block of its own.
+// The messages that threads keep must not each split a large block.
 TEST(AaRTOSApi, KeptMessagesLeaveRoomForLongOnes)
 {
     Node node;
@@ -328,7 +328,7 @@ TEST(AaRTOSApi, WhoSendsFasterThanIsReadWaitsForTheLastOfThePool)
     }
 }
 
-// Leaves a small message in each long block, and takes the few that are whole.
+// Leaves a small message in each large block, and then allocates the few that are still whole.
 AA_CHILD(ipcScatter)
 {
     IPC_InitEe("scatter");
@@ -361,7 +361,7 @@ TEST(AaRTOSApi, AScatteredPoolHasLongBlocksForInputAndForTheDaemonWhichOutlivesT
     EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
 }
 
-// Opens as many queues as asked for, tells it and waits to be killed.
+// Creates this number of queues, prints it and waits to be killed.
 AA_CHILD(ipcOwners)
 {
     IPC_InitEe("owners");
@@ -385,7 +385,7 @@ TEST(AaRTOSApi, IdsOfKilledThreadsComeBack)
     const i32 free = IPC_msgPoolFreeSizeGet();
     for (int i = 0; i < 10; ++i) { // 2500 queues; 2047 may exist at a time
         TestProcess owners("ipcOwners", {"250"});
-        ASSERT_EQ("250", owners.readLine(30000)); // a busy machine is slow to make threads
+        ASSERT_EQ("250", owners.readLine(30000)); // creating threads takes long on a busy machine
         owners.kill(SIGKILL);
         owners.wait();
     }

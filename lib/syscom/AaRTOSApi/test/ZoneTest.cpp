@@ -50,8 +50,8 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
         EXPECT_EQ(order, RTOS_ipcGetOrderForChunk(size)) << size;
     EXPECT_EQ(nullptr, RTOS_ipcAlloc(65537, &headMark, sizeof headMark));
 
-    // The highest page of a block is handed out, and the lists are as before when it is back. The first
-    // single page is the odd one at the end of the pool.
+    // A single page is taken from the end of a free block, and freeing it restores the lists. The first
+    // allocation takes the single page that is left over at the end of the pool.
     RTOS_ipcAlloc(256, &headMark, sizeof headMark);
     auto before = freeBlocks();
     ASSERT_EQ(1u, before[2].size());
@@ -62,7 +62,7 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     EXPECT_EQ(before, freeBlocks());
 }
 
-// Whoever writes behind the end of a block may hit a free one. Nobody else suffers from it.
+// A write beyond the end of a message may damage a free block. This must not affect other messages.
 TEST(AaRTOSApiZone, DamagedFreeBlocksAreMended)
 {
     for (bool allocateNext : {true, false}) {
@@ -82,8 +82,8 @@ TEST(AaRTOSApiZone, DamagedFreeBlocksAreMended)
     }
 }
 
-// Random use against a model, for pools whose maps end at awkward places. At every moment the lists can be
-// rebuilt from the allocation maps alone.
+// Compares random use with a model, for pools whose maps end at unusual places. The lists can be rebuilt from
+// the allocation maps at any time.
 TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
 {
     for (size_t size : {size_t(1) << 20, size_t(4) << 20, size_t(85) << 20}) {
@@ -125,7 +125,7 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
             ASSERT_TRUE(RTOS_ipcFree(live.begin()->first));
             live.erase(live.begin());
         }
-        // A page in the middle of a bigger block is not a block.
+        // A page in the middle of a block cannot be freed alone.
         auto* big = static_cast<u8*>(RTOS_ipcAlloc(4096, &headMark, sizeof headMark));
         ASSERT_NE(nullptr, big);
         for (int inner : {256, 512, 2048, 100})

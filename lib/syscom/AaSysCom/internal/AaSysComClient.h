@@ -44,7 +44,7 @@ private:
     u64 processStart_ = 0;
     u32 watchedSeconds_ = 0, silentSeconds_ = 0;
     // The number of its node's latest answers that did not list it. Empty until an answer has listed it,
-    // because lists are limited, and a tool with its own hop is in none.
+    // because a list may be incomplete, and never contains a tool that has its own hop.
     std::optional<u32> missing_;
     bool hasNodeAnswered_ = false;
 };

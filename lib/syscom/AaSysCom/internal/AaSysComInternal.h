@@ -15,7 +15,7 @@
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
-    std::atomic<u16> ownNid; // 0: not yet known, as the next three
+    std::atomic<u16> ownNid; // 0: not yet known (also the next three ids)
     std::atomic<u16> masterNid;
     u32 reserved;
     std::atomic<u16> dynamicCpidFirst;
@@ -23,12 +23,12 @@ struct SAaSysComInfo {
     u32 maxCpids; // CPIDs are lower
     u32 gwPriority;
     u32 gwStackSize;
-    std::atomic<u32> users; // a statistic, as the next three
+    std::atomic<u32> users; // a statistic (also the next three)
     std::atomic<u32> links;
     std::atomic<u32> hops;
     std::atomic<u32> binds;
     u32 errorListHead; // offset in "AASYSCOM_SHMEM_ERRNOTIF_POOL"
-    u32 largePoolSize; // bytes, as the next two
+    u32 largePoolSize; // bytes (also the next two)
     u32 largeMaxPayload;
     std::atomic<u32> largePoolFree;
     u32 dropHistorySize; // records
@@ -63,7 +63,8 @@ struct AaSysComLockHolders {
 
 struct AaSysComShared {
     std::atomic<SAaSysComInfo*> info{nullptr};
-    std::atomic<std::atomic<u32>*> cpids{nullptr}; // EU id by CPID, info->maxCpids entries, as the next two
+    // Three arrays with info->maxCpids entries. The first one contains the owners' EU ids.
+    std::atomic<std::atomic<u32>*> cpids{nullptr};
     std::atomic<std::atomic<AaSysComNameSlot>*> names{nullptr};
     std::atomic<std::atomic<AaSysComOwnerMark>*> owners{nullptr};
     std::atomic<AaSysComLockHolders*> holders{nullptr};
@@ -216,10 +217,11 @@ void aaSysComDrop(void** message, AaSysComDrop reason);
 // line a minute: log lines are messages too, so a line about a lost one could cause the next, and the broker
 // calls a missing master until it is back.
 bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::source_location::current());
-// The same for a line about refused input, because a peer can send any amount of it.
+// Like aaSysComShouldLogLoss, but for a line about refused input: a peer can send any amount of it.
 bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());
-// The same for a line about a message that cannot be delivered on this node: another node may send to an
-// ended application for years. Lines about messages from this node's applications are always logged.
+// Like aaSysComShouldLogLoss, but for a line about a message that cannot be delivered on this node: another
+// node may send to an ended application for years. Lines about messages from this node's applications are
+// always logged.
 bool aaSysComShouldLogRefusal(const void* header,
                               std::source_location line = std::source_location::current());
 
@@ -228,7 +230,7 @@ bool aaSysComShouldLogRefusal(const void* header,
 // because their descriptor refers to memory of the node that made them. False: the message was refused and
 // destroyed, with a drop record under dropper, the CPID of the link or gateway.
 bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper);
-// The same for bytes outside the pool. Returns a new message, or NULL.
+// Like aaSysComAdmit, but for bytes outside the pool. Returns a new message, or NULL.
 void* aaSysComAdmitCopy(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper);
 // True if the received bytes are a complete message that may enter.
 bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes);

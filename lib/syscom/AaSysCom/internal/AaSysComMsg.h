@@ -36,7 +36,7 @@ constexpr u16 mefMask = 0x0003;
 constexpr u16 apfMask = 0x000C;
 constexpr u16 mtmBit = 0x0010;
 constexpr u16 traceBit = 0x1000;
-constexpr u16 deliveryOrderBit = 0x0008; // of the auxiliary word, as the next two
+constexpr u16 deliveryOrderBit = 0x0008; // in the auxiliary word (also the next two)
 constexpr u16 dscpPresentBit = 0x0020;
 constexpr u16 dscpMask = 0x0FE0;
 

@@ -1,9 +1,8 @@
 // The start and stop functions of SysCom's parts.
 //
-// CE start: registry, error list, drop history, large-message reroutings, message statistics, router; later,
-// when the configuration is available, large messages. An EE starts in the same order. A part that fails
-// prints the reason, and calls that need it then fail. Mappings stay when a process stops, because other
-// threads may still read them.
+// AaSysComInit calls them in the CE, and AaSysComInitEe in every process. A part that fails prints the
+// reason, and calls that need it then fail. Mappings stay when a process stops, because other threads may
+// still read them.
 #pragma once
 #include "AaSysComTypes.h"
 

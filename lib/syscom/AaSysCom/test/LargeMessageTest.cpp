@@ -83,7 +83,7 @@ AA_CHILD(hoardLarge)
     void* owned = AaSysComLargeMsgCreate(1, 100000, self);
     void* queued = AaSysComLargeMsgCreate(1, 100000, self);
     AaSysComMsgSendS(&queued, self);
-    std::thread([&] { // without a queue
+    std::thread([&] { // a thread without a queue
         AaSysComEuEnableLargeMessageSupport();
         if (!AaSysComLargeMsgCreate(1, 100000, self))
             owned = nullptr;

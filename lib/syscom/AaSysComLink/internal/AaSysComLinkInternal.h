@@ -62,7 +62,7 @@ u32 AaSysComLinkAddUdsRouteImp(const SAaSysComUdsLinkRouteRegReq* request, EAaSy
 EAaSysComUdsLinkStatus AaSysComLinkRemoveUdsRouteImp(u32 routeId);
 SAaSysComUdsLinkRoute* AaSysComLinkUdsRouteListCopyImp(u16* count); // release it with AaMemUnRef
 void aaSysComUdsLinkOpen();                                         // creates the link, unless it exists
-bool aaSysComUdsRoutingEnabled(); // routes come from their own calls, not from hops
+bool aaSysComUdsRoutingEnabled();                                   // true: hops add no routes
 void aaSysComUdsWatchRoutingTag();
 
 // For the router. Sending consumes the message.

@@ -81,7 +81,8 @@ void removeRoute(const AaMessage& request)
                          euName);
 }
 
-// A message from another node was queued by a link's EU, whatever sender its header names.
+// Returns true if the EU that owns the sender's address has queued the message. Messages from other nodes are
+// queued by a link's EU, even if their header contains a sender on this node.
 bool isFromThisNode(const void* message)
 {
     return aaSysComOwnerHere(aaMsg::sender(message)) == IPC_sender(message);

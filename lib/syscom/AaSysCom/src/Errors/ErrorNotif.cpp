@@ -86,7 +86,8 @@ public:
         }
         AaGpuSharedMemPool_Free(pool_, head_ + at);
     }
-    // Removes subscribers without owner at two checks: an EU may subscribe before it owns its address.
+    // Removes subscribers whose address had no owner at two successive checks. One check is not enough,
+    // because an EU may subscribe before it owns its address.
     void removeOwnerless()
     {
         u64 at = read(0).next;

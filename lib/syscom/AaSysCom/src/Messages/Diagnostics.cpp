@@ -66,7 +66,7 @@ void AaSysComSetPmTimestamp(void* message, u32 point)
     if (!message || aaMsg::id(message) != measuredId) [[likely]]
         return;
     constexpr u32 capacity = 12;
-    constexpr u32 codes = 4; // offsets in the payload, as the next one
+    constexpr u32 codes = 4; // an offset in the payload (also the next one)
     constexpr u32 stamps = 32;
     if (aaMsg::payloadSize(message) < 128 || aaMsg::isLarge(message))
         return;

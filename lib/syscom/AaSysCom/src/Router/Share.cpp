@@ -13,8 +13,8 @@ using AaRtos::Account;
 
 constexpr u64 soon = aaSysComMostPatienceMs * aaMillisecond;
 
-// True if this many bytes are free: in the message pool, or for a payload object, in the memory for these.
-// There, the object's own size counts as free.
+// True if this many bytes are free in the message pool, or if payload is not 0, in the memory for payload
+// objects. payload is the size of the new object, which is already reserved and counts as free.
 bool isFree(u64 bytes, u32 payload)
 {
     return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
@@ -28,8 +28,9 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
-// For a thread that does not wait, or no longer waits. Only large messages fail when the memory for payload
-// objects is used up, so a gateway that hangs for a moment may use nearly all of it.
+// True if the message may be sent although the node's share is used up. Called if the thread does not wait,
+// or has waited long enough. Only large messages fail when the memory for payload objects is used up, so a
+// gateway that hangs for a moment may use nearly all of it.
 bool mayExceedShare(const Account& node, u32 payload)
 {
     return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)

@@ -78,7 +78,8 @@ void UDSPeer::runThread()
         receiveUntilBroken(socket);
         socket->shutdown();
         former = socket->getHandle();
-        // An open socket keeps a killed peer's network alive, and its next start would find the names in use.
+        // Close the socket now. While it is open, the network namespace of a killed peer exists, and the
+        // peer's next start would find its names in use.
         setSocket(nullptr);
         socket.reset();
         if (!connector_.pause()) // a peer that hangs up at once must not keep a real-time EU busy
