@@ -73,7 +73,7 @@ u32 baseConfigureAndStart(const AaMessage& message)
     }
     print.inf("%s: using 0.0.0.0 for dvqInternalNtpIPAddress", function);
     aaCopyText(request.dvqInternalNtpIPAddress, noAddress);
-    if (!Address(textOf(request.pathIPAddress))) // would be written to the files after a change of the mode
+    if (!Address(textOf(request.pathIPAddress))) // otherwise ntpd's files could contain it later
         aaCopyText(request.pathIPAddress, noAddress);
     return AaSNTPConfigureAndStartHandler(request);
 }

@@ -71,7 +71,7 @@ void AaSNTPMasternidCB(const char* name, const void* value, u32 length)
 
 void prepareSystemLog()
 {
-    if (AaSysComGetOwnNid() == 0) // the own node id may be set last
+    if (AaSysComGetOwnNid() == 0) // this node's id may be set last
         AaConfigTagRegisterOneShot(aaTagOwnNid, [](const char*, const void*, u32) { registerSystemLog(); });
     if (aaTagU16(aaTagMasterNid).value_or(0) != 0)
         registerSystemLog();

@@ -115,8 +115,8 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
     const u64 start = monotonicUs();
     ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
     const u64 created = monotonicUs();
-    // Returns when the next expiry is due, at the latest. Repeats until the reading was not interrupted and
-    // no expiry is due at that moment. Expiries lie on a grid that starts during the creation.
+    // Returns the latest time at which the next expiry may be due. Repeats the reading if it was interrupted,
+    // or if the result is not a whole number of periods after the timer's creation.
     auto nextExpiry = [&] {
         u64 due = 0;
         EXPECT_TRUE(waitFor([&] {
@@ -130,7 +130,7 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
         }));
         return due;
     };
-    const u64 first = nextExpiry(); // after a slow creation, the start of the grid is uncertain
+    const u64 first = nextExpiry(); // measured, because the creation may have taken long
     for (u32 i = 0; i < count; ++i) {
         ASSERT_EQ(42u, receive(10000000).number);
         ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early

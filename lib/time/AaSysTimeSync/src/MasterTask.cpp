@@ -178,7 +178,8 @@ private:
         reply_.appStatus = answer.appStatus;
     }
 
-    // Waits for the own frame task, which may not have handled the frame start at which the node answers.
+    // Returns the number of this node's current frame. Waits a little if the frame task has not counted the
+    // expected frame yet.
     static u64 ownFrame(u64 expected)
     {
         constexpr int looks = 8;

@@ -75,7 +75,7 @@ void serve(Wheel& wheel)
     }
 }
 
-// Publishes the EU's address while the EU runs, however it ends.
+// Publishes the EU's address while the EU runs. Also clears it if the EU is cancelled.
 struct Running {
     explicit Running(TAaSysComSicad own) { address = own; }
     ~Running()

@@ -39,7 +39,7 @@ void forgetInChild()
 }
 [[maybe_unused]] const int atFork = aaAtFork(nullptr, nullptr, forgetInChild);
 
-// Records the thread's id while the thread runs, however it ends.
+// Records the thread's id while the thread runs. Also clears it if the thread is cancelled.
 class Running {
 public:
     explicit Running(EAaTimerType kind) : thread_(threadOf(kind)) { thread_ = u32(gettid()); }

@@ -22,7 +22,7 @@ i32 systemOffset()
 i32 AaSysTimeTimezoneGetOffset(void)
 {
     const SAaSysTimeZoneBlock* block = aaSysTimeShared.zone;
-    static thread_local bool isInside; // called again by a function that this one calls
+    static thread_local bool isInside; // the functions called below may call this function again
     if (std::exchange(isInside, true))
         return block ? block->offsetMinutes.load() : 0;
 
