@@ -5,8 +5,7 @@
 
 #include "AaPro.h"
 
-/* Returns 0 if the node is healthy, 1 if a critical process has ended, 2 if it is unhealthy for another
- * reason. */
+/* Returns 0 if the node is healthy, 1 if a critical process has ended, otherwise 2. */
 AA_API u32 AaProEuSupervisionNodePollStatus(void);
 /* Marks the node as unhealthy. critical: 1 if a critical process has ended, otherwise 0. */
 AA_API void AaProEuSupervisionSetNodeStatus(u32 critical);

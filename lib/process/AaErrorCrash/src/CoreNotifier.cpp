@@ -32,7 +32,7 @@ bool trusted(int connection)
            (peer.uid == 0 || peer.uid == getuid());
 }
 
-// A stream may deliver a record in pieces.
+// Reads a whole record, which a stream may deliver in pieces.
 bool readRecord(int connection, Record& record)
 {
     return recv(connection, &record, sizeof record, MSG_WAITALL) == sizeof record;

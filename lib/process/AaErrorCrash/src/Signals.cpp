@@ -231,7 +231,7 @@ void AaErrorInitSignalData()
 void AaErrorInitSignalHandlers()
 {
     void* trace[1];
-    // Both functions allocate memory at their first call, which a signal handler must not do.
+    // Call both functions once now: their first call allocates memory, which a signal handler must not do.
     backtrace(trace, 1);
     AaGpuHelpersSharedObjectGetCeName();
     aaSignalStackSet();

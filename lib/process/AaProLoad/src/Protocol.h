@@ -37,7 +37,8 @@ static_assert(sizeof(SAaProCeCpuloadSupervisionRegisterReqMsg) == 20 &&
 // Returns the address of a CPID on this node. Also works before the node's id is known.
 TAaSysComSicad ownAddress(TAaSysComCpid cpid);
 
-// Sends size bytes from the service. who is the name in the report that is made if there is no message.
+// Sends size bytes from the service. who is the function's name for the error report if no message can be
+// created.
 void sendFromService(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad receiver,
                      const char* who);
 
