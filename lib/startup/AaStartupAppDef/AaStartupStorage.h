@@ -62,7 +62,7 @@ public:
                    ? static_cast<V*>(found->second.get())
                    : nullptr;
     }
-    /* The same, but a missing name is first inserted with this value. */
+    /* Return the value of the name. A missing name is first inserted with this value. */
     ValueU16* getWithDefault(const std::string& name, u16 value) { return get<ValueU16>(name, value); }
     ValueU32* getWithDefault(const std::string& name, u32 value) { return get<ValueU32>(name, value); }
     ValueString* getWithDefault(const std::string& name, const std::string& value)

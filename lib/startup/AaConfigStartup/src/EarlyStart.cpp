@@ -61,7 +61,8 @@ static void startEarlyTags()
     AaConfigTagEarlyStartup();
 }
 
-// Any user can create a file of this name, and its tags decide what runs with the rights of this process.
+// Reads the file only if it belongs to root or to this process's user. Any user can create a file of this
+// name, and its tags decide what runs with the rights of this process.
 static void readRatFile()
 {
     struct stat file;

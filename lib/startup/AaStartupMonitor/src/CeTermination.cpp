@@ -138,7 +138,7 @@ bool AaStartupTerminateEEsInProcessGroup(void)
         return false;
     }
     const u32 nid = AaSysComGetOwnNid();
-    // Before the signal, because a process whose parent has ended is no longer found.
+    // List the processes before the signal: afterwards, a process whose parent has ended is not found.
     EEMonitor::Ees remaining = aaStartupLaunchedProcesses();
     const u64 deadline = aaNow() + orderlyMs * aaMillisecond;
     const bool isSignalled = signalProcessGroup(nid);

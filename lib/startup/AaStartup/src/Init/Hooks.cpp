@@ -38,7 +38,7 @@ u16 tagU16(const char* name)
     return value;
 }
 
-// Without the tick rate, every scaled time is 0, and time-outs and load supervision do not work.
+// Sets the tick rate. Without it, every scaled time is 0, and time-outs and load supervision do not work.
 void tickResolution()
 {
     defaultU32(aaTagTimeResolution, 1000000000);

@@ -40,7 +40,7 @@ public:
         action.sa_flags = SA_RESTART;
         sigaction(SIGINT, &action, nullptr);
         sigaction(SIGTERM, &action, nullptr);
-        // A forked child has no thread that takes the signals.
+        // In a forked child, the signals have their default actions, because no thread takes them there.
         static void (*const own)(int) = handler;
         [[maybe_unused]] static const int atFork = aaAtFork(nullptr, nullptr, [] { release(own); });
     }
