@@ -4,7 +4,7 @@ compilers=(g++ cmake ninja-build ccache lld pkg-config)
 needed=(zlib1g-dev liblz4-dev liblzma-dev libminizip-dev libcrypt-dev libssl-dev libcap-dev libcurl4-openssl-dev
         libpcap-dev libsctp-dev
         iproute2 util-linux procps psmisc xz-utils tzdata netcat-openbsd python3)
-# What only the tests need.
+# Libraries and programs that only the tests need.
 for_tests=(libgtest-dev unzip zip openssl curl tcpdump)
 # Servers and clients for the tests. They are only unpacked, because installing would start the servers.
 peers=(vsftpd tftp-hpa tftpd-hpa openssh-server openssh-sftp-server openssh-client ntpsec rsyslog user-mode-linux)

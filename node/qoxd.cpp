@@ -33,8 +33,9 @@ void letApplicationsStart(u32 isUp)
 }
 
 // Ends the process if the node has a daemon: a second one would take away the first one's message pool. The
-// daemon holds this lock until it ends, and the lock file names its process group. Children do not inherit a
-// record lock. Otherwise an application that a killed daemon was starting could keep out the next daemon.
+// daemon holds this lock until it ends, and the lock file names its process group. It is a record lock,
+// because children do not inherit it. Otherwise, an application that a killed daemon was starting could keep
+// out the next daemon.
 void becomeOnlyDaemon()
 {
     char path[PATH_MAX];

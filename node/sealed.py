@@ -86,7 +86,7 @@ def outside(build, count, command):
 
 
 def write_init_file(root, unshare):
-    """Writes the machine's id of the first sealed process to a file, which the scripts named enter read."""
+    """Writes the first sealed process's id on the machine to a file, which the scripts named enter read."""
     for _ in range(1000):
         try:
             child = open(f"/proc/{unshare}/task/{unshare}/children").read().split()

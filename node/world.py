@@ -4,7 +4,7 @@ import ctypes, glob, os, re, shutil, subprocess, sys
 HERE = os.path.dirname(os.path.abspath(__file__))
 CRASH_HANDLER = next(filter(os.path.exists, (f"{HERE}/crashHandler.sh", f"{HERE}/../board/crashHandler.sh")))
 
-# This process makes the mounts and most files itself: starting a program for each took another second of processor time.
+# This process makes the mounts and most files itself: a program for each would take another second of processor time.
 LIBC = ctypes.CDLL(None, use_errno=True)
 BIND, MOVE, UNBINDABLE, PRIVATE = 1 << 12 | 1 << 14, 1 << 13, 1 << 17, 1 << 18  # BIND includes the mounts below
 
