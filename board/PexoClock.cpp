@@ -173,7 +173,7 @@ i32 pexo_event_fd_event_wait(void* channel, const SPexoTimeout* timeout)
     if (read(c->timer, &expirations, sizeof expirations) < 0) {
         if (errno != ECANCELED)
             return -errno;
-        // The clock was set, so the seconds now begin at other times.
+        // The clock was set. Start the event again, because the seconds now begin at other times.
         const i32 result = pexo_event_enable_set(channel, ppsEvent);
         return result ? result : pexo_event_fd_event_wait(channel, timeout);
     }

@@ -1,6 +1,6 @@
-// Process dumps: archives of the kernel's information about each process that this one may read. Dumps for
-// which the caller names no path are kept in the state folder, and go into every snapshot. If they are larger
-// than the budget, the oldest ones are removed.
+// Process dumps: archives of the kernel's information about all processes, as far as the calling process may
+// read it. Dumps for which the caller names no path are kept in the state folder, and go into every snapshot.
+// If they are larger than the budget, the oldest ones are removed.
 #include "PexoProcdump.h"
 #include "PexoState.h"
 #include <algorithm>

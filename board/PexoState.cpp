@@ -24,7 +24,7 @@ std::string stateFile(const std::string& name)
     std::string path = folder() + "/" + name;
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-    // In /tmp, another user may have made this folder before.
+    // Use the folder only if it is our own: in /tmp, another user may have created it.
     struct stat info;
     if (lstat(folder().c_str(), &info) == 0 && S_ISDIR(info.st_mode) && aaIsOwnFile(info))
         return path;
@@ -84,7 +84,7 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
         unlink(beside.c_str());
         return result;
     }
-    // Without this, a power failure could bring the old file back.
+    // Sync the folder, too. Otherwise, a power failure could bring the old file back.
     const int folder =
         open(std::filesystem::path(path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
@@ -165,7 +165,8 @@ Lock::~Lock()
 bool sealed()
 {
     static const bool own = [] {
-        // The runner's mount has this name. On other machines, /etc may be a mount, too.
+        // The program that runs sealed nodes gives this name to its mount. Any other mount on /etc belongs to
+        // the machine.
         std::string mounts;
         return readFile("/proc/self/mounts", mounts) == 0 &&
                mounts.find("\nqox-etc /etc tmpfs ") != std::string::npos;

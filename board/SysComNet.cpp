@@ -37,7 +37,7 @@ constexpr int sendBuffer = 4 << 20;
 
 std::atomic<u16> localNode{0};
 std::mutex ownLock;                           // guards ownCpids
-std::set<u16>& ownCpids = *new std::set<u16>; // bound by this process on the own node
+std::set<u16>& ownCpids = *new std::set<u16>; // bound by this process on this node
 std::atomic<bool> hasGateways{false};         // in this process
 std::atomic<Reach*> mappedReach{nullptr};
 
@@ -305,7 +305,7 @@ i32 SysComNetOpenTable(const char* name)
     return file;
 }
 
-// Renames the own node's socket files when its id changes.
+// Renames this node's socket files when its id changes.
 void SysComNetSetLocalNode(u16 nodeId)
 {
     const u16 before = localNode.exchange(nodeId);

@@ -13,7 +13,7 @@
 
 #define SYSCOMNET_FAMILY 19
 #define SYSCOMNET_ANY 0xFFFF     /* every CPID of a node that has no socket of its own */
-#define SYSCOMNET_ORPHANS 0xFFFE /* messages that no other socket gets; as node id: the own node */
+#define SYSCOMNET_ORPHANS 0xFFFE /* messages that no other socket gets; as node id: this node */
 #define SYSCOMNET_EVENTS 0xFF01  /* receives the gateways' events, and no messages */
 
 /* Options at the level of the family. */
@@ -76,10 +76,10 @@ AA_API ssize_t SysComNetSendTo(i32 socket, const void* data, size_t length, i32 
                                const struct sockaddr* address, socklen_t addressLength);
 
 /* Opens the table "syscom" (the sockets), "syscom_gw" or "syscom_route" for reading, like a file in
-   /proc/net. The text describes the own node and is up to 0.2 s old. */
+   /proc/net. The text describes this node and is up to 0.2 s old. */
 AA_API i32 SysComNetOpenTable(const char* name);
 
-/* Each process calls this as soon as it knows the own node's id. */
+/* Each process calls this as soon as it knows this node's id. */
 AA_API void SysComNetSetLocalNode(u16 nodeId);
 
 #endif

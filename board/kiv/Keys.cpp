@@ -46,7 +46,7 @@ int PublicKey::Encrypt(const ByteString& input, ByteString& output, int padding)
     return transform(key.get(), EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, input, output, padding);
 }
 
-// Without a pass phrase, libcrypto would ask for one on the terminal.
+// Always passes a pass phrase, if only an empty one. Otherwise, libcrypto would ask for one on the terminal.
 template <class T>
 static T* readPem(T* (*read)(FILE*, T**, pem_password_cb*, void*), const String_t& path, String_t phrase = "")
 {
