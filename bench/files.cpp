@@ -156,7 +156,7 @@ static void copies(const std::string& folder)
         [&] { run("cp -rT tree othertree"); });
 }
 
-// A program, then log lines.
+// Returns the bytes of this program, followed by log lines.
 static std::string sample()
 {
     std::ifstream self("/proc/self/exe", std::ios::binary);

@@ -44,7 +44,7 @@ double secondsPerFigure = 1;
 // Memory that the processes of a measurement share.
 struct Meeting {
     std::atomic<u32> ready;
-    std::atomic<u32> addresses[mostPairs][2]; // in the node
+    std::atomic<u32> addresses[mostPairs][2]; // the SysCom addresses of both ends
     double nanoseconds[mostPairs];
 };
 Meeting* meeting;

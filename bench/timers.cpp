@@ -172,7 +172,7 @@ int main()
     AaSysComExit();
     IPC_ExitEe();
     IPC_ExitCe();
-    // Removes the files for the node's next start.
+    // Removes the files that a node keeps for its next start.
     for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
         if (entry.path().native().ends_with(getenv("QOX_CE_NAME")))
             std::filesystem::remove(entry.path());

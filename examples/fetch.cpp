@@ -28,6 +28,6 @@ int main(int argc, char** argv)
         return 2;
     qoxApplicationStart();
     const char* result = fetch(TAaSysComNid(strtoul(argv[1], nullptr, 0)), argv[2]);
-    printf("%s %s\n", argv[2], result); // the node's log tells why a step has failed
+    printf("%s %s\n", argv[2], result); // the node's log says why a step has failed
     qoxApplicationStop();
 }
