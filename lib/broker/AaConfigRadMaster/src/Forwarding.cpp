@@ -96,7 +96,7 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     const auto known = debts_.find({answer.sender(), domain});
     if (known == debts_.end() || !known->second.answers || --known->second.answers)
         return false;
-    if (aaNow() - known->second.since < patience) { // later ones may answer one set while another set is lost
+    if (aaNow() - known->second.since < patience) { // a late answer may hide that another set was lost
         debts_.erase(known);
         noteKnown(AaSysComSicadGetNid(answer.sender()));
     }

@@ -30,7 +30,7 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
     slaves_[address] = ownerOf(address);
     domains_[domain].insert(address);
     // Forget missing answers for this domain, because the answer to the registration contains what was
-    // missed. A reset of all domains can also leave some for domains that the slave does not have.
+    // missed. A reset of all domains can also leave missing answers for domains that the slave does not have.
     std::erase_if(debts_, [&](const auto& debt) {
         const auto& [slave, changed] = debt.first;
         return slave == address && (changed == domain || !slavesOf(changed).contains(slave));

@@ -49,7 +49,8 @@ public:
     // Whether this slave writes the files of its node. On the master's node the master does.
     bool writesFiles(u32 domain, TAaSysComSicad slave) const;
 
-    // Sends a set and counts its answer as missing. An empty set counts, too: the slave misses the change.
+    // Sends a set and counts its answer as missing. If the set could not be created, its answer counts as
+    // missing, too, because the slave misses the change.
     bool sendSet(u32 domain, TAaSysComSicad slave, AaMessage set);
     // Records an answer. Returns true if it belongs to the last set that its sender got for the domain.
     bool noteAnswer(const AaMessage& answer);

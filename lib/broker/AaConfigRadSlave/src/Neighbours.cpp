@@ -1,6 +1,6 @@
-// Reports killed slaves to the master. A killed process can't do that itself, and the master notices it on
-// its own node only. Until the master knows, it may choose the dead slave to write the node's files and to
-// answer for the node.
+// Reports killed slaves to the master. A killed process can't do that itself, and the master notices killed
+// processes on its own node only. Until the master knows, it may choose the dead slave to write the node's
+// files and to answer for the node.
 //
 // So on the other nodes, each slave sends its reset indication to the CE's slave in advance. The CE's slave
 // passes it on when the address does not belong to a slave any more. Only the slave's thread uses this data.

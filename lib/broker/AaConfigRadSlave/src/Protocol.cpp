@@ -3,8 +3,8 @@
 
 namespace AaConfig::Rad {
 
-// A small number shows the byte order: the first word, or the second one if the first can be 0. In the first
-// three messages, an address comes before it.
+// Each payload has a small number that shows the byte order: its first word or, if that is 0, its second one.
+// In the first three messages, an address comes before this number.
 void toHostOrder(const AaMessage& message)
 {
     const u32 first = message.as<u32>(), second = message.as<u32>(sizeof first);
@@ -17,7 +17,8 @@ void toHostOrder(const AaMessage& message)
         break;
     case AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG:
     case AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG:
-        // The master passes these on in its own byte order, but the sender is still the first requester.
+        // The master passes these on in its own byte order, with the requester as sender. So only the scope
+        // shows the order.
         if (const u32 scope = aaSwap(first);
             scope == EAaConfigRadScope_Local || scope == EAaConfigRadScope_Global)
             aaTurnWords(message);

@@ -82,7 +82,7 @@ bool setAndStore(const SetReq& request, const Params& params, bool isFromMaster)
                                                              params, request.settingType, storage) == 0;
 }
 
-// True even if the master is not known again after a lost link: its values are not this node's own.
+// Also true for a master that is not known again after a lost link: its values are not this node's own.
 bool isFromMaster(const AaMessage& message)
 {
     return message.sender() == masterSicad ||

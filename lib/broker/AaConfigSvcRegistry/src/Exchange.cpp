@@ -169,7 +169,7 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     });
     if (isMeant)
         unRegisterService(*record, Origin::Message);
-    publishIfOwn(keyOf(*record)); // other registries may have removed or refused it
+    publishIfOwn(keyOf(*record)); // others may have removed or refused this process's service
 }
 
 // Publishes the current state of the service if the record is wrong. Returns true in this case.

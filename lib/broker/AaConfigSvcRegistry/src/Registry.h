@@ -8,9 +8,9 @@
 // the same request back (Exchange.cpp).
 //
 // After a loss, the broker repeats the kept request to the processes of the affected node, so they exchange
-// all services with the master's collector again. If a registry has outdated data, the correct state is
-// published to all nodes: by the process that offers the service, by the collector of its node, or by the
-// master's collector, which misses no withdrawal. The collector of a node also withdraws the services of
+// all services with the master's collector again. If a registry sends outdated data, a registry that knows
+// the service better publishes the correct state to all nodes: the process that offers the service, the
+// collector of its node, or the master's collector. The collector of a node also withdraws the services of
 // ended processes.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
@@ -33,7 +33,7 @@ constexpr AaFeaturePrint print{aaRadKey("AaConfigSvcReg")};
 
 using Record = SAaConfigSvcRecord; // in host order; its name ends with a 0
 using Records = std::vector<Record>;
-constexpr u32 toAsker = 1, toAll = 2; // values of resend in records that are sent again
+constexpr u32 toAsker = 1, toAll = 2; // values of resend: sent again to one registry, or to all
 
 struct Key {
     std::string name;
@@ -54,22 +54,23 @@ inline bool isOfThisProcess(const Record& record)
     return aaSysComIsOwnNode(nodeOf(record)) && record.eeId == AaProEeCurrent();
 }
 
-// Services.cpp: the list of services, under one lock. Notifications leave with the lock held, in order.
+// Services.cpp: the list of services, under one lock. Notifications are sent with the lock held, so they are
+// in order.
 struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
 };
 enum class Origin { Call, Message };
 EAaConfigRet registerService(const Record& record, Origin origin);
-// Returns the record if the service was registered. In a received withdrawal, eeId is the process that
-// offered it.
+// Returns the service if it was removed. In a received withdrawal, eeId is the process that offered the
+// service.
 std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
 // Returns the matching services, the newest first.
 Records findServices(const Key& key, u32 scope);
-// Calls visit with the lock held, so its messages leave before the notification of a withdrawal.
+// Calls visit with the lock held, so messages that visit sends precede the notification of a withdrawal.
 void forEachService(const std::function<void(const Record&)>& visit);
 void visitService(const Key& key, const std::function<void(const Record&)>& visit); // if it is registered
 
@@ -91,7 +92,7 @@ void publishSvcRegReDistribute(u32 zone);
 
 // Thread.cpp
 extern std::atomic<TAaSysComSicad> mySicad;
-// The severity of prints about messages from other registries. They are information in the CE only.
+// The severity of prints about messages from other registries. It is Inf in the CE and Dbg elsewhere.
 u32 svcRegLogSeverity();
 
 } // namespace AaConfig::Svc

@@ -134,8 +134,8 @@ bool isSame(const Record& known, const Record& next)
 }
 
 // Whether a new registration replaces the known one without a withdrawal. It does if the process that offered
-// the service has ended: a successor need not wait for the collector. If that was on another node, that node
-// has checked it before it published the new registration. It also does if the same process now uses another
+// the service has ended, so a successor need not wait for the collector. For a process on another node, its
+// own node has already checked this. The new registration also replaces one of the same process with another
 // address, because the withdrawal in between may have been lost.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
@@ -196,9 +196,9 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
                   __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
         return std::nullopt;
     }
-    // A message may come late and withdraw what another process offered before: it must not remove the
-    // service that this process offers now. Services with scope EE are never withdrawn by a message, because
-    // a process of another node may have the same id.
+    // A late withdrawal of another process's service must not remove the service that this process offers
+    // now. Services with scope EE are never withdrawn by a message, because a process of another node may
+    // have the same id.
     Entry& entry = known->second;
     if (!entry.service ||
         (origin == Origin::Message && isOfThisProcess(*entry.service) &&

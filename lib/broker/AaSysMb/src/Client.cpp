@@ -145,7 +145,8 @@ void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u
         publisher = toGlobal(publisher);
 
     constexpr u32 extra = sizeof(SAaSysMbHeader) + aaMbPublicationTail;
-    // The server sends its own ones directly to itself, ahead of commands from nodes that it answers next.
+    // The server's own global publications go directly to the server. So it handles them before any command
+    // of a node that it answers afterwards.
     const bool isServers =
         zone == EAaSysMbZone_Global && AaSysComSicadGetCpid(publisher) == AASYSMB_SERVER_CPID;
     void* message = size > aaMbMaxPublication

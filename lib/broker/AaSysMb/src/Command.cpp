@@ -118,7 +118,8 @@ bool aaMbRead(void* message, AaMbCommand& command)
                 header.rsv &= 0x00FFFFFF;
             if (isForeign)
                 header.rsv = aaMbMarked(header.rsv, aaMbOtherOrder);
-            // Little-endian means host order again here. Big-endian may be the publisher's mark.
+            // On a little-endian machine, a little-endian mark means host order and is removed. On a
+            // big-endian one, a big-endian mark stays, because the publisher may have set it.
             if (aaMbFormat(header.rsv) == AaSysComApf_Little && !aaHostIsBigEndian)
                 header.rsv &= 0x00FFFFFF;
             command.data = payload + sizeof header;

@@ -26,8 +26,8 @@ void AaMbServer::subscribe(const AaMbCommand& command)
               function, header.sicad, header.msgId, sender);
         note(stats_.lastInvalidSubs, stats_.invalidSubs);
         AaSysMbSendReplyMsg(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
-        // The local broker gets it nevertheless. It ignores the subscription too, unless the recorded one
-        // belongs to an ended process.
+        // The subscriber's local broker gets the subscription nevertheless. That broker also ignores it,
+        // unless the recorded one belongs to an ended process.
         if (header.agent != aaMbAgentLocal) {
             SAaSysMbHeader known = header;
             known.rsv &= ~aaMbMarks;
@@ -85,7 +85,8 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     return answering;
 }
 
-// Returns whether the node has a publication of this id. One that is kept until taken is taken now.
+// Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, it is taken now and
+// removed.
 bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId)
 {
     const auto first = node.publications.first(msgId);

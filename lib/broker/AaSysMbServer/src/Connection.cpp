@@ -2,7 +2,8 @@
 //
 // A connecting local broker repeats its indication every 2 s until it gets an answer. An indication after a
 // longer silence, or after the node has handed over its items, means that the node has restarted. Its records
-// are then removed. A new node gets its answer when the first node list that contains it is published.
+// are then removed, unless the indication is marked with aaMbChResumes. A new node gets its answer when the
+// first node list that contains it is published.
 #include "AaConfigRad.h"
 #include "AaMessage.h"
 #include "AaSysCom.h"
@@ -28,7 +29,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
     SAaSysMbServerNode* node = find(id);
-    // A node that has not handed over its items yet starts a new connection.
+    // After a loss, a node that has handed over its items before keeps its records. Any other node starts a
+    // new connection.
     if (node && node->syncChecked && header.ch == aaMbChResumes)
         return resume(*node);
     const bool existed = node != nullptr;

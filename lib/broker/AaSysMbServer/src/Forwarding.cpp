@@ -19,7 +19,7 @@ i64 timeOf(const SAaSysMbHeader& publication)
 {
     const bool isHandedOver = publication.agent == aaMbAgentLocal;
     if (isHandedOver && publication.ch == 0)
-        return std::numeric_limits<i64>::min(); // older brokers don't send it; any other one counts as newer
+        return std::numeric_limits<i64>::min(); // unknown, from an older broker: all others count as newer
     const i32 age = isHandedOver ? i32(aaMbClock() - publication.ch) : 0;
     return i64(aaNow()) - std::max(age, 0) * i64(aaMillisecond);
 }
@@ -62,7 +62,8 @@ void AaMbServer::publish(const AaMbCommand& command)
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
             AaSysMbSendReplyMsg(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
-            // Without an answer, the node takes the publication for lost, unless it refuses it itself.
+            // Without an answer, the node would treat the publication as lost. If it already has one of this
+            // publisher, it refuses the new one itself and needs no answer.
             if (node->publications.find(header.sicad, header.msgId) == node->publications.end())
                 send(AASYSMB_DEL_CMD_MSG,
                      {0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0}, node->id);
@@ -188,7 +189,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
-            // A node that kept a replaced publication may just have sent that one to a new subscriber.
+            // A node that kept a replaced publication also gets the new one, because it may just have sent
+            // the old one to a new subscriber.
             if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId) &&
                 !replaced.contains(node.id))
                 continue;
@@ -207,7 +209,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
             copy.rsv &= ~aaMbMarks;
         }
         const auto send = [&] { return forwardTo(node, copy, publication.data); };
-        // A node that is off must not count as one that takes the publication.
+        // An unreachable node must not count as one that takes the publication.
         const bool isCounted = header.oper == EAaSysMbPublMode_KeptUntilTaken && node.id != publisher;
         if (!(isCounted ? reaches(node.id, send) : send()))
             continue;

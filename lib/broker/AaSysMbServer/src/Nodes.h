@@ -25,7 +25,7 @@ struct SAaSysMbServerNode {
     u32 eventId; // counts the nodes that connected
     AaMbStore<SAaSysMbServerRecord> publications, subscriptions;
     std::optional<AaMbTraces> traces;
-    u32 sent = 1, received = 1; // commands, including the connection; its broker notices a loss by them
+    u32 sent = 1, received = 1; // commands, including the connection; they show its broker a loss
 
     u64 connectTicks, lastIndicationTicks = 0, lastBufferedTicks = 0;
     SAaTimeOptimized lastIndicationTime = {};

@@ -8,7 +8,8 @@
 
 namespace {
 
-// The number is the node id in the server's own commands, and the message id in those that it passes on.
+// The number in these texts is the node id for the server's own commands, and the message id for those that
+// it passes on.
 const char* failureText(TAaSysComMsgId command)
 {
     switch (command) {

@@ -63,7 +63,7 @@ private:
     using Records = AaMbStore<SAaSysMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
     Records::Iterator remove(Records& records, Records::Iterator record); // returns the next one
-    void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of its client and id
+    void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of this client and id
     void printRemoved(const SAaSysMbServerRecord& record);
 
     // Connections (Connection.cpp).

@@ -239,7 +239,8 @@ void turnRecords(Record&... records)
      ...);
 }
 
-// The server has just handled a message, so its record has a year, which is impossible in the wrong order.
+// The server records the time of each message, also of this request. In the wrong byte order, the year of
+// that time is impossible.
 void toHostOrder(SAaSysMbServerStats& s)
 {
     const auto isYear = [](u16 year) { return year >= 1970 && year <= 2106; };

@@ -10,8 +10,8 @@ using RegistrationReq = AaConfig_RadDomainRegistrationReq;
 constexpr u32 platformDomain = 1;
 
 // Whether the slave must take over the master's value. A value that was requested for all nodes applies
-// everywhere, except on a node that got its own value later. A value from the master's files applies only if
-// the slave has its default value and no value in its own files.
+// everywhere, except on a node that got its own value later and still has it. A value from the master's files
+// applies only if the slave has its default value and no value in its own files.
 bool overrides(const Runtime::Parameter& master, const SAaConfigRadSyncParams& slave, TAaSysComNid node)
 {
     using enum ValueSource::EValueSource;
@@ -81,7 +81,7 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
                   request.requestor, domain);
         return std::nullopt;
     }
-    // The defaults of the platform domain come from the master's own CE, even if another slave was first.
+    // The defaults of the platform domain come from the master's own CE, even if it registers later.
     const bool isOwnCe = sender == AaSysComSicadGet(AACONFIG_RAD_SLAVE_CPID, AaSysComSicadGetNid(address_));
     Params defaults;
     for (const SAaConfigRadSyncParams& record : *records)

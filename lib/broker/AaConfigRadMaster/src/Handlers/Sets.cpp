@@ -1,4 +1,4 @@
-// Changes values: first in the store, then in the files, then in the slaves. After a failure it stops.
+// Changes values: first in the store, then in the files, then in the slaves. A failure skips the rest.
 #include "Print.h"
 #include "RadMaster.h"
 

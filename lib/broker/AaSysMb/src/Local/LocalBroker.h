@@ -1,9 +1,9 @@
 // The message broker of one node: the EU AaSysMbLocal in the CE. It handles one message at a time, and no
 // other thread uses its data.
 //
-// It serves the local zone alone. In the global zone, it delivers the publications that the server forwards,
-// and keeps the publications and subscriptions of this node. Without a connection to the server, it serves
-// them within this node at once.
+// It serves the local zone without the server. In the global zone, it delivers the publications that the
+// server forwards, and keeps the publications and subscriptions of this node. Without a connection to the
+// server, it serves them within this node at once.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "ServerConnection.h"
@@ -56,14 +56,14 @@ private:
     // When the log reported a subscriber as behind, for the last minute only.
     std::map<TAaSysComSicad, u64> reportedBehind_;
     // Subscribers on other nodes that were sent stored publications, each with the number of the last message
-    // that was then waiting for this broker. A newer publication among those messages may have overtaken the
-    // stored one, so these subscribers get it again.
+    // that was then waiting for this broker. If one of those messages is a newer publication, it may have
+    // reached the subscriber before the stored one. So the broker sends the newer one again.
     std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
     u64 handled_ = 0;
     u64 published_ = 0; // when the current publication was made
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server may still list an ended subscriber of this node
-    std::set<TAaSysComMsgId> untakenIds_;   // no subscriber here took the last publication of mode 3
+    std::set<TAaSysComMsgId> untakenIds_;   // their last KeptUntilTaken publication found no subscriber here
     AaMbServerConnection server_{publications_, subscriptions_};
     bool printsStorage_ = false;
 };

@@ -73,8 +73,9 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // A publication of another node replaces this node's publications that the server does not have yet. If
-    // ch is not 0, it was handed over and may be older. Then the server decides when this node hands over.
+    // A publication from another node replaces those that this node has not handed over yet. But if ch is not
+    // 0, it was itself handed over and may be older. Then this node's publications stay, and the server
+    // compares them when this node hands over.
     for (auto i = publications_.first(header.msgId);
          !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
         if (i->second.zone != EAaSysMbZone_Global)
@@ -88,7 +89,8 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     if (header.oper == EAaSysMbPublMode_KeptPerId ||
         (own && header.oper == EAaSysMbPublMode_KeptPerPublisher))
         sendToNewSubscribers(command);
-    // The publisher's node gets every forward, even if the server knows of no subscriber there.
+    // Send the publication back if no subscriber here took it. The publisher's node gets every forward, so it
+    // does this only if the server may still list an ended subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
         server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, command.data);
     return AaMbStatus::Accepted;
@@ -197,7 +199,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
         const bool isOneShot = subscription.mode == EAaSysMbSubsMode_OneShot;
         auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
         if (missed && !isKept && aaSysComKeepsUp(subscriber, header.size))
-            missed = nullptr; // it reads again; only long publications wait for room in the pool
+            missed = nullptr; // it reads again, and only kept publications wait for room in the pool
         if (!missed && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
                            header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
             if (!isKept) {
@@ -221,7 +223,7 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
 {
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
-        constexpr u32 tightPercent = 50; // below this usage, subscribers may leave any number unread
+        constexpr u32 tightPercent = 50; // below this pool usage, subscribers may leave any number unread
         if (aaSysComKeepsUp(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
             return nullptr;
         const u64 now = aaNow(); // report a slow reader once a minute, not each time that it falls behind

@@ -22,7 +22,7 @@ public:
     void add(const AaMbCommand& command, TAaSysComSicad client);
     Items takeUpTo(const AaMbCommand& answer); // the last one is the answered command
     Items takeBefore(u64 moment);
-    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept one; publisher 0: of any
+    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept one; 0: any publisher
     size_t bytes() const { return bytes_; }
 
 private:

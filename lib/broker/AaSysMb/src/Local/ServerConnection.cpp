@@ -210,7 +210,8 @@ void AaMbServerConnection::acknowledged(void* message)
     unpublishNodeList(); // published while there was no server
 }
 
-// Returns the microseconds until it reports a timeout. The broker asks on, as the master may start later.
+// Returns the microseconds until it reports a timeout. The broker keeps asking after that, because the master
+// may start later.
 u32 AaMbServerConnection::awaitServer()
 {
     if (timeoutUs_ == 0)
@@ -288,7 +289,7 @@ void AaMbServerConnection::reconnect()
 
 u32 AaMbServerConnection::toServerTime(u64 moment) const
 {
-    constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // 32 bits hold 49 days
+    constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // 32 bits of milliseconds hold 49 days
     return serverAhead_ ? aaMbClock() - aaMbClock(std::min(aaNow() - moment, longAgo)) + *serverAhead_ : 0;
 }
 

@@ -37,7 +37,8 @@ public:
     // Sends a client's global command on to the server. Returns false if this broker must handle it.
     bool redirect(const AaMbCommand& command);
     void arrived() { watch_.noteArrived(); } // counts a command of the server
-    // Returns the lost commands of clients: the server is gone, or has only answered a later question.
+    // Returns the clients' commands that the server will not answer any more: those sent before the last
+    // question that it has answered or, without a connection, all.
     AaMbSentOn::Items takeLost()
     {
         return sentOn_.takeBefore(isOnline() ? watch_.answeredQuestion() : ~u64(0));

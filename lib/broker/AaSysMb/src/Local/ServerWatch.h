@@ -34,7 +34,7 @@ private:
     void compare(u32 sent, u32 received); // as the server counts them
 
     u64 asked_ = 0, answered_ = 0;   // times of the last question and of the last answered one
-    u64 known_ = 0, knownRunUs_ = 0; // at our time known_, the server had run at least so long
+    u64 known_ = 0, knownRunUs_ = 0; // at the time known_, the server had run for at least knownRunUs_
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
     u32 heardSeqId_ = 0;
