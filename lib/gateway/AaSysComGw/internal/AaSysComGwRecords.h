@@ -23,7 +23,8 @@ namespace AaSysComCommon {
 
 constexpr u32 sicBits = 32;
 
-// The wildcard bits after this many valid bits; none for 0, because such a route keeps the given address.
+// Returns the mask of the wildcard bits after this many valid bits. For 0 valid bits, returns 0, because such
+// a route keeps the given address.
 constexpr u32 createMask(u32 validBits)
 {
     return (1u << (sicBits - validBits) % sicBits) - 1;

@@ -11,7 +11,8 @@ namespace AaSysComCommon {
 
 // --- The gateway's side
 
-// Any peer may send many requests of 8 bytes, and each reply takes 64 KB or more of the pool.
+// False if the pool has no room for another reply. Any peer may send many requests of 8 bytes, and each reply
+// takes 64 KB or more.
 inline bool hasRoomForList(const AaMessage& request, TAaSysComCpid gateway)
 {
     return aaSysComPoolHasRoomFor(request.get(), aaSysComHeaderSize + aaSysComMaxPayload, gateway);

@@ -96,7 +96,8 @@ bool Peer::send(AaMessage message) const
         logMessage(Dbg, message, "%s(): sending request", "sendRequest");
     else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
         logMessage(Dbg, message, "sending response");
-    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address))); // one at a time, so always sent
+    // Sent even if much already waits for the peer, because this gateway sends only one message at a time.
+    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address)));
     return message.send();
 }
 

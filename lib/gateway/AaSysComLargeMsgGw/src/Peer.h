@@ -27,7 +27,7 @@ struct SLargeMsgPeerInfo {
 
     void change(Out state, const char* function, const char* reason = "");
     void change(In state, const char* function, const char* reason = "");
-    // Drop all messages that wait for the peer, or the message that it has only sent in part.
+    // Drop all messages that wait for the peer, or the message that the peer has sent only in part.
     void outboundPeerOffline(const char* function, const char* reason, Drop major);
     void inboundPeerOffline(const char* function, const char* reason);
 

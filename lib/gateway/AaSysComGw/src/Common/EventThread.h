@@ -58,8 +58,8 @@ protected:
         return false;
     }
     bool rewatch(int sd, u32 events) { return !epoll_.modify(sd, events); }
-    // An event's handler may only unwatch its own socket: the events after it still point to the records of
-    // theirs.
+    // The handler of an event may only unwatch the socket of this event, because the next events still point
+    // to the records of their sockets.
     void unwatch(int sd) { epoll_.remove(sd, true); }
     // Changes the events of a socket from current to wanted. A socket without events is not watched.
     bool setEvents(int sd, u32& current, u32 wanted, const std::shared_ptr<Subject>& subject)

@@ -65,7 +65,7 @@ struct SocketOptions {
     {
         return setBuffSize(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
     }
-    // The kernel returns twice the size that was set. kernel: return this doubled size.
+    // The kernel returns twice the size that was set. If kernel is true, returns this doubled size.
     static ESocketOptionStatus getBuffSize(int sd, int& size, int optionName, bool kernel);
     static ESocketOptionStatus getSendBuffSize(int sd, int& size, bool kernel)
     {

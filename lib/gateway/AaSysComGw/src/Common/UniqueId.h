@@ -1,4 +1,5 @@
-// Numbers for connections, which stay when a socket is replaced. They are higher than all descriptors.
+// Numbers for connections, higher than all descriptors. A connection keeps its number when its socket is
+// replaced.
 #pragma once
 #include <atomic>
 
@@ -8,7 +9,7 @@ class UniqueId {
 public:
     static UniqueId& getInstance();
     int getId();                   // any thread; starts again after a billion
-    static int getMaxDescAmount(); // 0 failed
+    static int getMaxDescAmount(); // 0: failed
 
 private:
     UniqueId();

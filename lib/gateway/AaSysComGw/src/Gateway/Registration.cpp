@@ -272,7 +272,8 @@ void CNMapGw::handleDefRouteRegistration(AaMessage& message)
     route.sixteenBitPorts = normalise(request.localIp);
     const EAaSysComGwStatus status = registerDefaultRoute(__func__, route, extend(request.localIp), {});
 
-    // If the default route that now serves this socket has its port in the upper half, so has the reply.
+    // The reply has its port in the upper half of the word if the default route that now serves the socket
+    // was requested in this way.
     SInSocketKey socket(route.localIp, route.protocol);
     const CAaSysComGwDefRouteEntry* serving = router_.table().getDefaultRoute(socket);
     socket.endpoint.address = {};
@@ -318,7 +319,8 @@ void CNMapGw::handleRegistrationRemoval(AaMessage& message)
          "AASYSCOM_GW_DEREG_REPLY_MSG");
 }
 
-// Sends the reply later, when peers have noticed. The gateway itself must not wait: its queue would fill up.
+// Sends the reply later, when the peers have noticed the removal. The gateway itself must not wait, because
+// its queue would fill up.
 void CNMapGw::handleDeregisterAllRequest(AaMessage& message)
 {
     constexpr u64 settlingTime = 250 * aaMillisecond;

@@ -68,7 +68,8 @@ AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span
     return message;
 }
 
-// Delivers data that came without a header, with this one. Its id may be any, so the message is checked.
+// Delivers data that came without a header, under the given one. This header can have any message id, so the
+// message is checked.
 EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix, const Indication& indication)
 {
     const size_t size = prefix.size() + indication.data.size();

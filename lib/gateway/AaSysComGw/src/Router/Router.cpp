@@ -164,7 +164,7 @@ bool CNMapGwRouter::addReroutingHop(u32 routeId, TAaSysComSicad destination)
     u32 hopId = 0;
     if (AaSysComHopGetId(destination, AASYSCOM_GW_CPID, &hopId) != 0)
         hopId = AaSysComHopRegister(destination, 0, AASYSCOM_GW_CPID);
-    else if (!isReroutingHop(hopId)) // it was there before, so it stays
+    else if (!isReroutingHop(hopId)) // this hop existed before the route and stays after it
         return true;
     if (hopId)
         reroutingHops_[routeId] = hopId;

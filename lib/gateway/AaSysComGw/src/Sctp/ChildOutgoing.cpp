@@ -25,7 +25,7 @@ void ControlThreadChild::reconnect(PeerData& peer)
         std::exchange(peer.connectAt, aaNow() + u64(config.reconnectLatency) * 1000) == never;
     const bool isNews = std::exchange(peer.connectError, error) != error;
     if (!error || error == EISCONN ||
-        error == EADDRNOTAVAIL) // the last one: the association is on its way to this thread
+        error == EADDRNOTAVAIL) // EADDRNOTAVAIL: the association is on its way to this thread
         return;
     if (error != EINPROGRESS && error != EALREADY) {
         if (isNews)

@@ -23,7 +23,7 @@ Config::Config()
     update(rtoInitial, "qox.service.aasyscom.gw.sctp.rto_initial");
     update(rtoMin, "qox.service.aasyscom.gw.sctp.rto_min");
     update(rtoMax, "qox.service.aasyscom.gw.sctp.rto_max");
-    update(maxInitRetransmission, "qox.service.aasyscom.gw.sctp.max_init_retransmisions"); // its real name
+    update(maxInitRetransmission, "qox.service.aasyscom.gw.sctp.max_init_retransmisions"); // sic
     update(associationMaxRetrans, "qox.service.aasyscom.gw.sctp.association_max_retrans");
     update(hbInterval, "qox.service.aasyscom.gw.sctp.hb_interval");
     update(sackTimeout, "qox.service.aasyscom.gw.sctp.sack_timeout");

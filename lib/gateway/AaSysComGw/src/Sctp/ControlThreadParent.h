@@ -31,7 +31,8 @@ private:
 
     Receiver& receiver_;
     Children children_;
-    // Fits every notification. The rest of a longer one, perhaps from the peer, would pass for a new one.
+    // Large enough for every notification. Otherwise, the rest of a longer one, which may contain text of the
+    // peer, would be taken for a new notification.
     std::vector<u8> rxBuffer_ = std::vector<u8>(ThreadConfig::largestRxBuffer);
 };
 

@@ -54,7 +54,7 @@ struct PeerData : Common::PeerState {
     const sockaddr_storage remote;
     ControlThreadChild& child;
 
-    // Only this thread uses the rest.
+    // Only the child thread uses the rest.
     AaDescriptor association; // separated from the parent socket
     PartialMsg partial;
     int connectError = 0; // of the last try

@@ -34,7 +34,7 @@ struct AssocChange {
     u16 state, error;
     sctp_assoc_t assocId;
 };
-// Prints any other notification, and returns nothing.
+// Returns the notification if an association has changed. Prints any other notification and returns nothing.
 std::optional<AssocChange> asAssocChange(std::span<const u8> notification, int sd,
                                          const sockaddr_storage& peer);
 // The reason that a peer gave for its abort, as the last part of a print.

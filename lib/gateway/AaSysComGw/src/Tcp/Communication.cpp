@@ -175,8 +175,8 @@ bool Communication::makeClient(int uniqueId, const sockaddr_storage& remote, con
     return true;
 }
 
-// Calls allow before a new listener is watched. Otherwise, a quick peer would be refused because its route is
-// not there yet.
+// Calls allow() before a new listener is watched. Otherwise, a quick peer would be refused because its route
+// is not there yet.
 bool Communication::serve(int uniqueId, const TcpParameters& parameters,
                           const std::function<void(Listener&)>& allow)
 {

@@ -21,8 +21,8 @@ public:
     }
     void clear() { sent_.clear(); }
 
-    // Call before the socket is closed. It may also have taken a part of the next message, whose size is
-    // begun. Returns the number of drop records.
+    // Call before the socket is closed. begun is the number of bytes that the socket has already taken from
+    // the next message. Returns the number of drop records.
     u32 recordUnacknowledged(int socket, size_t begun) const
     {
         int unacknowledged = 0;

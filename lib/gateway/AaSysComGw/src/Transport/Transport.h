@@ -77,13 +77,13 @@ public:
 
     // --- Only TCP implements these.
 
-    // Before a default route is added.
+    // Called before a default route is added.
     virtual EAaSysComGwStatus validateRequestParameters(EAaSysComGwProtocol protocol, ERetainMsgHeader retain,
                                                         const AaSysComGwRegTcpParameters& parameters)
     {
         return EAaSysComGwStatus_Ok;
     }
-    // After a route or default route is added; it stays when this fails.
+    // Called after a route or default route has been added. The route stays even if the call fails.
     virtual EAaSysComGwStatus addClient(const CAaSysComGwRouteEntry& route) { return EAaSysComGwStatus_Ok; }
     virtual EAaSysComGwStatus addDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
                                                  const AaSysComCommon::TcpParameters& parameters)

@@ -22,8 +22,8 @@ UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
     return parameters;
 }
 
-// The EU's queue contains no orders. It only gets the records with which UDPCP_sendMessage grants buffers,
-// and what other processes send.
+// The EU's queue contains no orders. It only gets the messages with which UDPCP_sendMessage hands over the
+// ownership of buffers, and messages of other processes.
 void emptyQueue()
 {
     u32 size;
@@ -106,7 +106,7 @@ void Task::run()
         awaitInput({&bell, 1}, transmitter_.nextDeadline());
         for (Order& order : orders_.takeAll())
             std::visit([this](auto& each) { obey(each); }, order);
-        transmitter_.resendOverdue(); // last, so that a late thread has seen the acknowledgements
+        transmitter_.resendOverdue(); // last, after the acknowledgements that have arrived
         emptyQueue();
     }
 }

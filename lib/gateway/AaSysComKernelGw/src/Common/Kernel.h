@@ -28,7 +28,8 @@ bool reAddKernelRoute(const RouteEntry& entry, const std::string& childGwName);
 
 // Sends AASYSCOM_KERNELGW_RECONNECT_MSG to the control thread after the latency.
 bool createReconnectTimer(RouteEntry& entry);
-// The same, unless the entry does not need it, or another one on its connection already has a timer.
+// Creates this timer only if the entry has to connect and no other entry on its connection is already doing
+// so.
 bool ensureReconnect(const Storage& storage, RouteEntry& entry);
 
 } // namespace AaSysComKernelGw

@@ -50,7 +50,8 @@ bool answer(const AaMessage& request, const Reply& reply)
     return send(request.replyWith(TAaSysComMsgId(request.id() + 1), reply), request);
 }
 
-// Answers a request that is too short with zeros and the status. Returns false: not handled.
+// Answers a request that is too short with zeros and the status. Returns false, because the request was not
+// handled.
 template <class Reply>
 bool refuse(const AaMessage& request)
 {

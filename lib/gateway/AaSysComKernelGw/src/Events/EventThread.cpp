@@ -254,7 +254,7 @@ bool EventThread::renameChildName(const RouteEntry& entry, std::string& name)
 bool EventThread::installKernelRoute(RouteEntry& entry, const std::string& childName)
 {
     if (!reAddKernelRoute(entry, childName)) {
-        if (!entry.childGwName.empty()) // it may just have lost the route
+        if (!entry.childGwName.empty()) // the old child may just have lost the route
             rejectChild(entry.childGwName);
         return false;
     }
