@@ -6,8 +6,8 @@
 
    A session can also be opened on another node. It then transfers that node's files, through the proxy in
    that node's daemon. The proxy runs while the daemon's tag "qox.service.aafile.ftp.client.proxy.enable" is
-   not 0. If it already has 100 sessions, a new one replaces the session that has been silent longest,
-   provided that was at least ten minutes (five time-outs).
+   not 0. If it already has 100 sessions, a new one replaces the session that has been silent longest, but
+   only after at least ten minutes (five time-outs) of silence.
 
    Tags: "qox.service.aafile.ftpclient.server.port" (21) and "qox.service.aafile.ftpclient.timeout" (120
    seconds for a whole transfer). */

@@ -108,8 +108,8 @@ void swapWords(Record& record)
         AaSysComEnd32Swap(reinterpret_cast<u8*>(&record) + names, (sizeof record - names) / sizeof(u32));
 }
 
-// Creates a message of the record, the data and so many zeros. Returns an empty one if the pool has no
-// message.
+// Creates a message that consists of the record, the data and the given number of zeros. Returns an empty one
+// if the pool has no message.
 template <class Record>
 AaMessage encode(TAaSysComMsgId id, TAaSysComSicad receiver, Record record, std::span<const u8> data = {},
                  size_t zeros = 0)

@@ -17,7 +17,7 @@ bool isAlphanumeric(std::string_view name) // independent of the locale
     });
 }
 
-// The directory is written into a field of /etc/passwd and a line of the account's vsftpd file.
+// Whether the directory can be written into a field of /etc/passwd and a line of the account's vsftpd file.
 bool fitsAccountFiles(std::string_view directory)
 {
     return directory.size() <= longestDirectory &&

@@ -26,7 +26,7 @@ public:
              u32& timeout = aaFileSicFtpClientTimeout);
 
     // Sends a request and waits for its response. Returns the server's result, or the reason why there is
-    // none. data and so many zeros follow the request in the message.
+    // none. In the message, the request is followed by data and the given number of zeros.
     template <class Request, class Response>
     Result ask(const Request& request, Response& response, std::span<const u8> data = {}, size_t zeros = 0)
     {

@@ -144,7 +144,7 @@ void TransferMap::collect(u32 timeout)
         auto& [key, transfer] = *entry;
         print.dbg("%s(): garbage collector found element (action: %d key: \"%s\")", collector,
                   int(transfer.action), key.path.c_str());
-        if (transfer.isCopy()) // it ends with its result
+        if (transfer.isCopy()) // a copy ends with its result
             continue;
         const u32 age = u32((aaNow() - transfer.lastStep) / aaSecond);
         print.dbg("%s(): garbage collector lastOperationTimestamp: %llu, diff result: %u, "

@@ -1,4 +1,4 @@
-// When the daemon starts, it disables the algorithms of sshd that are in two tags.
+// When the daemon starts, it disables the algorithms of sshd that two tags list.
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaTagValues.h"
@@ -37,7 +37,7 @@ bool hardenSshdConfig(const Family& family)
 
 u32 sshdConfigHardeningThread(void*)
 {
-    AaConfigRadWaitConfigurationFile(); // so early, only this file can set the parameter
+    AaConfigRadWaitConfigurationFile(); // this early, only this file can set the parameter
     if (AaConfigRadGetValue(aaRadKey("AaNetSshdHardeningDisable"))) {
         print.inf("%s: Skipping sshd_config hardening due to RAD flag", __func__);
     } else if (std::ranges::count_if(algosData, hardenSshdConfig)) {
