@@ -102,7 +102,7 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
     const u32 packetSize = service_.output.packetSize() - (compression_ ? compressionReserve : 0);
     char* packet = service_.output.packetBuffer();
     CSyslogPrint formatter = buffer.print;
-    formatter.maxLength = std::min(formatter.getMaxLength(), packetSize); // a packet holds any line
+    formatter.maxLength = std::min(formatter.getMaxLength(), packetSize); // so any line fits a packet
     u32 length = 0;
     for (bool isFiltered = true; isFiltered;) { // a filtered print leaves room for the next
         isFiltered = false;

@@ -1,4 +1,4 @@
-// Reads the old form print by print. A search uses the files as they were when it began.
+// Reads a history in the old form, print by print. A search uses the files as they were when it began.
 #include "AaSysLogOldHistory.h"
 #include "History.h"
 #include "OldHistory.h"

@@ -84,7 +84,7 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
 // Removes the unused file of a process that was killed while it registered the domain.
 void removeLeftover(const SAaSysLogShared& shared, const char* name, const std::string& path)
 {
-    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // of a domain with a shorter name
+    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // the history of another domain
     for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
         isUsed |= shared.runtimeLogSize[id] != 0 && strcmp(shared.domainName[id], name) == 0;
     if (!isUsed)

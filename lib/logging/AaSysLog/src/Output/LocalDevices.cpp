@@ -36,7 +36,7 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
         selfPrint(Dbg, "%s(): Maximum file size reached", name);
     else if (file_ && file_->flush())
         return i32(length);
-    else // it ends here, because every block would print that the volume is full
+    else // the file ends here; otherwise, every block would print that the volume is full
         selfPrint(Wrn, "%s(): file %s can't be written, it ends here", name, fileName_.c_str());
     close();
     return -1;

@@ -161,7 +161,7 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
     tell("Ended");
 }
 
-// Frees an element. Returns the logical name under which snapshots were offered its buffer.
+// Frees an element. Returns the logical name of its file in snapshots, if it had one.
 std::string release(Element& element)
 {
     element.featureId = 0;

@@ -11,7 +11,7 @@
 struct NewPrint {
     SSyslogStorageObject_5 head;
     const char* text;
-    u32 lineEnds[2]; // offsets of the last carriage return and line feed, where the text ends; length: none
+    u32 lineEnds[2]; // offsets of the last CR and LF, which end the text; length if there is none
     bool withThreadName = false;
     char threadName[20];
 

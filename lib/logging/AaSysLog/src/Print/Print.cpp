@@ -32,7 +32,8 @@ template <class Fill>
 void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
 {
     PrintersInside inside;
-    const Pipeline* pipeline = aaPipeline.load(); // after counting this thread: others wait for the count
+    // Read after this thread is counted, because CSyslogStorage::lock() only waits for counted threads.
+    const Pipeline* pipeline = aaPipeline.load();
     if (!pipeline->usesLogs)
         inside.leave();
     u32 room = pipeline->room(severity, priority);

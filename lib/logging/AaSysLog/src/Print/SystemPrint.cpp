@@ -112,7 +112,8 @@ void AaSysLogPrintI(u32 severity, const char* format, ...)
 void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
 {
     va_list arguments;
-    // A thread may print faster than the service reads, and nothing slows it down.
+    // Without room in the pool, the line only goes into the process's own log, because a thread may print
+    // faster than the service reads.
     const bool hasRoom = aaSysComPoolHasRoom();
     if (!hasRoom || !isMasterThere()) {
         va_start(arguments, format);

@@ -69,7 +69,7 @@ struct CSyslogStorage {
     void putLimited(u32 severity, u32 length, const char* text);
     // Stores a message of the storage itself. Call with the lock held.
     void logInternalUnsafe(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
-    void tellLevel(u32 severity, const char* what); // the same, about the prints that are taken
+    void tellLevel(u32 severity, const char* what); // the same, about the severities that are accepted
 
     // Stores a copy of another ring's object under the next print number. Call with the lock held.
     bool putCopy(const void* object, u32 size);

@@ -1,5 +1,5 @@
 // One SYSTEM log. Prints gather for a time window and are written together at its end. Prints that exceed the
-// window's size are discarded, and a line in the file tells their number. Full files are compressed; the
+// window's size are discarded, and a line in the file gives their number. Full files are compressed; the
 // first file of the run is always kept.
 #pragma once
 #include "AaBase.h"
