@@ -57,8 +57,8 @@ AA_SHELL_STEP(void, CommandForEachUnsafe, void (*function)(const SAaShellCommand
               void* argument)
 
 /* A router handles the lines that contain its punctuation character. It gets the text before and after the
-   last one. One router can be added to those of '@' and '#'. Returns 0: done, -1: invalid argument, -2: no
-   room, -3: not set. */
+   last one. Besides the routers of '@' and '#', there can be one more. Returns 0: done, -1: invalid argument,
+   -2: no room, -3: not set. */
 typedef i32 (*TAaShellRouter)(char* command, char* target);
 AA_SHELL_STEP(i32, RouterSet, char token, TAaShellRouter router)
 AA_SHELL_STEP(i32, RouterClear, char token)

@@ -18,7 +18,8 @@ RunnerPtr runnerOf(u32 runningId)
     return findRunner([=](const CTbtsTestRunner& runner) { return runner.address == runningId; });
 }
 
-// Returns the sender's runner. Others may not report its test, so no forwarded message can go in a circle.
+// Returns the runner of the test that the message reports, or NULL if another address has sent it. So no
+// forwarded message can go in a circle.
 RunnerPtr runnerThatSent(const AaMessage& message)
 {
     const RunnerPtr runner = runnerOf(message.as<u32>());
@@ -84,7 +85,8 @@ void turnForeignWords(AaMessage& message)
     }
 }
 
-// Converts the number in a tool's request. Refuses other messages of the other byte order.
+// Converts the message's numbers. If the message is marked with the other byte order, it must be a request of
+// a tool, which contains one number; other marked messages are refused.
 bool toHostOrder(AaMessage& message)
 {
     if (AaSysComIsHostAndMsgEndianSame(message.get())) {

@@ -13,7 +13,7 @@ struct Client {
     TAaProEuId phantom = 0;
     std::atomic<TAaProEuId> daemon{0};
     std::atomic<bool> started{false}, reportPending{false}, deleted{false};
-    const Event changed;           // set when one of those three changes
+    const Event changed;           // set when one of the three flags above changes
     std::atomic<bool> gone{false}; // ends the phantom EU
     ConnectionSlot connection;
 

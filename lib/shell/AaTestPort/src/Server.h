@@ -23,7 +23,7 @@ struct Server {
     bool nameIsReserved = false;
     std::atomic<TAaProEuId> daemon{0};
     std::atomic<bool> started{false}, deleted{false};
-    const Event changed; // set when one of those two changes
+    const Event changed; // set when one of the two flags above changes
     std::mutex hooksMutex;
     std::optional<SAaTestPortParserHooks> hooks;
     ConnectionSlot connection;

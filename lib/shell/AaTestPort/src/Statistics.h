@@ -3,7 +3,7 @@
 #include "TestPort.h"
 
 namespace testPort {
-// Two R&D values that have no name.
+// These two R&D parameters have no names.
 inline bool statisticsAreOn()
 {
     return AaConfigRadGetValue(0x3F001C) != 0;

@@ -78,7 +78,7 @@ u32 readLimit()
     return value;
 }
 
-// Print only after releasing the lock: a command may be reading the print.
+// Print only after releasing the lock, because the thread that handles the print may need the lock.
 i32 append(const char* name, const char* description, TAaShellCommandCallback callback)
 {
     static constexpr char step[] = "AaShellAddCommand";

@@ -21,7 +21,8 @@ struct Command {
 };
 std::counting_semaphore<> freePlaces{8};
 
-// Waits up to a second. Requesters usually wait two, so those behind a refused one are refused at once.
+// Waits up to a second for a free place. Requesters usually wait two seconds, so after a refusal, the next
+// ones are refused at once.
 bool takePlace()
 {
     static bool areTaken = false;
