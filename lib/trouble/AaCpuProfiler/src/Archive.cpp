@@ -118,7 +118,7 @@ std::string processName()
     return aaPortableName(name);
 }
 
-// For good: a report that is written or stays behind during a snapshot is offered by the next one.
+// The file stays registered, so that the next snapshot offers the reports that this one has missed.
 void registerToSnapshot()
 {
     const std::string name = "cpu_profiler_" + processName() + ".zip";

@@ -55,8 +55,8 @@ bool FileSet::reserve(Feed feed, size_t size)
     if (!settings_.has[feed])
         return false;
     const File& file = files_[feed];
-    // Other programs can fill the volume at any time. Then open new files rarely: their prints come back
-    // here.
+    // Other programs can fill the volume at any time. Then open new files rarely, because the prints about
+    // this come back here.
     const bool isBroken = !file.stream || aaFileHasFailed(file.stream.get());
     if (file.bytes + size > settings_.fileSize || (isBroken && othersFillVolume_.count())) {
         close();

@@ -84,8 +84,8 @@ void applyStopConditions(PacketCapture& capture, const SAaPacketCaptureLimits& l
         capture.numOfBytesToCapture(bytes);
 }
 
-// Returns the requester if only it can stop the capture: a file without limits would grow until the volume is
-// full. A stream also ends with its receiver.
+// Returns the requester if only it can stop the capture. Such a capture ends with its requester, because a
+// file without limits would grow until the volume is full. A stream already ends with its receiver.
 std::optional<TAaProEuId> onlyOneToStop(const PacketCapture& capture, const SAaPacketCaptureLimits& limits,
                                         TAaSysComSicad requester)
 {

@@ -82,8 +82,9 @@ std::set<TAaSysComSicad> Collection::announcedServers()
     return servers;
 }
 
-// Drops the servers that have ended: a process of this node, one that an inquiry has not found beside others
-// of its node, and those of a node that several inquiries in a row have not found. One may miss a busy node.
+// Drops the servers that have ended. On this node, the end of their process shows that. On another node, a
+// server counts as ended if an inquiry finds other servers there but not this one, or if several inquiries in
+// a row find none there. A busy node may miss one inquiry.
 void Collection::forgetGone(bool inquires)
 {
     constexpr u32 mostMissed = 3;
