@@ -201,8 +201,8 @@ private:
     bool isRemembering_ = false;
 };
 
-// Returns whether the code at this address can't be unloaded: another library may later use the same address.
-// Objects before the loader in its list belong to the program and stay.
+// Returns whether the code at this address can never be unloaded. After unloading, another library may use
+// the same address. Objects before the loader in its list belong to the program and stay.
 bool staysLoaded(void* address)
 {
     dl_find_object found;

@@ -5,7 +5,8 @@
 #include <atomic>
 #include <cstddef>
 
-// Otherwise, the functions would reach the table through the loader's table, with one more load.
+// These symbols are hidden. Otherwise, the functions would reach the table through the loader's table, with
+// one more load.
 #pragma GCC visibility push(hidden)
 namespace aaallocationtrace {
 

@@ -123,7 +123,7 @@ void Eu::run()
     print.dbg("%s: %s registered to SysCom (CPID: 0x%X, %u)", function, title, cpid, cpid);
     if (!isStopping_)
         serve();
-    else if (const AaMessage request = AaMessage::receive(shutdownPatienceUs)) // it may still arrive
+    else if (const AaMessage request = AaMessage::receive(shutdownPatienceUs)) // the request may still arrive
         request.replyWith(AAMEMADAPTER_SHUTDOWN_RESP_MSG, u32(0)).send();
     address_ = 0;
     AaSysComUserDeregister(cpid);
