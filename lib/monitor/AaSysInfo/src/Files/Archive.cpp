@@ -54,7 +54,8 @@ void addSamples(zipFile archive, const std::string& folder, const Listing& listi
     for (const Listing::File& file : listing.files) {
         const std::string path = folder + file.name, member = file.name + compressionSufix;
         if (file.name.ends_with(compressionSufix)) {
-            // It comes after its source in the list, so its monitor may still be writing it.
+            // A compressed file comes after its source in the list. If the source has been added, skip this
+            // file, because the monitor may still be writing it.
             if (!done.contains(file.name))
                 add(archive, path);
             continue;

@@ -133,7 +133,7 @@ std::optional<u64> FileManager::removeOldestFiles(const std::string& folder, u32
     print.dbg("%s: numberToRemove %u", __func__, numberToRemove);
 
     std::optional<u64> removed;
-    bool systemFileSeen = false; // removes only one of them, but the files of all processes
+    bool systemFileSeen = false; // removes only one system file, but the files of all processes
     for (auto [each, end] = candidates.equal_range(numberToRemove); each != end; ++each) {
         const Listing::File& file = *each->second;
         if (!has(file.name, processFilePrefix_) && std::exchange(systemFileSeen, true))
