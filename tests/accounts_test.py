@@ -37,12 +37,12 @@ class Ftp(Case):
         return ftp
 
     def test_an_account_is_jailed_and_leaves_nothing_behind(self):
-        jail = Path("/run", "j" * 200, "k" * 182)  # as long as may be
+        jail = Path("/run", "j" * 200, "k" * 182)  # the longest path that is allowed
         jail.mkdir(parents=True)
         (jail / "file").write_text("text")
         self.assertEqual(0, self.call("add", "user00010", "x", "/run"))
         before = contents()
-        for password in [SECRET * 14 + "ab"] + [f"{SECRET}{n}" for n in range(7)]:  # and as many salts
+        for password in [SECRET * 14 + "ab"] + [f"{SECRET}{n}" for n in range(7)]:  # each account gets another random salt
             self.assertEqual([0, 9], [self.call("add", "user0001", password, jail) for _ in range(2)])
             with self.login("user0001", password) as ftp:
                 self.assertEqual(["/../file"], ftp.nlst("/../"))
@@ -56,7 +56,7 @@ class Ftp(Case):
 
     def test_what_a_broken_removal_left_gives_way(self):
         self.assertEqual(0, self.call("add", "twice", "first", "/run"))
-        PASSWD.write_text(text(PASSWD).rpartition("\ntwice:")[0])  # its last line is not even ended
+        PASSWD.write_text(text(PASSWD).rpartition("\ntwice:")[0])  # the last line has no line feed
         self.assertEqual(0, self.call("add", "twice", SECRET, "/run"))
         self.login("twice", SECRET).close()
         self.assertEqual(1, text(JAILED).count("twice"))
@@ -95,7 +95,7 @@ class Ftp(Case):
 
     def test_sftp_accounts_get_their_own_uids(self):
         before, courier, names = contents(), dialogue(self, Courier), ("sftp1", "sftp2")
-        os.mkdir("/data/sftp2")  # somebody else's
+        os.mkdir("/data/sftp2")  # not made by the account service
         for name in names:
             self.assertEqual(words(0), courier.ask(SERVICE, ADD, add_request(name, directory="/upload", sftp=1)))
         self.assertEqual([10000, 10001], [pwd.getpwnam(name).pw_uid for name in names])
@@ -182,7 +182,7 @@ class Service(Case):
         for sender in (0x10110700, LOCAL + 0x700):
             stranger.order("pose", sender)
             stranger.send(service, ADD, add_request("stranger"))
-        # Nor by way of those who send on what they get: the log receiver, the echo and the broker.
+        # Services that forward messages must not forward a request either: the log receiver, the echo and the broker.
         order, subscriber = add_request("stranger"), dialogue(self, Courier)
         echo, broker = 0x1011 << 16 | AASYSCOM_CONTROL_ECHO_CPID, 0x1011 << 16 | AASYSMB_LOCAL_CPID
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as receiver:
@@ -199,12 +199,12 @@ class Service(Case):
         stranger.send(broker, AASYSMB_PUBL_CMD_MSG,
                       words(0xFFFF, 1, 0, 1, echo) + struct.pack("=2HI", len(order), ADD, 0) + order + bytes(4))
         self.assertTrue(subscriber.receive(ADD))
-        stranger.ask(service, HASH, request)  # those before it have had their turn
+        stranger.ask(service, HASH, request)  # the service has handled all earlier requests when it answers
         self.assertNotIn("stranger", text(PASSWD))
         self.assertTrue(wait_for(lambda: "in this node's name refused" in log(), 20))
 
     def test_a_killed_daemon_leaves_whole_files(self):
-        """Whenever it is stopped, the files are as a kill would leave them."""
+        """The daemon is stopped at many moments; the files are then as a kill would leave them."""
         daemon, before, courier = int(os.environ["QOX_CE_PID"]), contents(), dialogue(self, Courier)
         for _ in range(10):
             courier.send(SERVICE, ADD, add_request("brief"))

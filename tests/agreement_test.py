@@ -17,14 +17,14 @@ from node import PATIENCE, SEALED, log, run, text, wait_for
 NODES = 1, 2, 3  # the first is the master
 NID = {node: 0x1001 + 16 * node for node in NODES}
 KEPT, PER_PUBLISHER = range(0x7800, 0x7804), 0x7804
-DOMAIN, OWN = 70, 0  # index 0: each node's own value; 1 to 3: what that node sets for all
+DOMAIN, OWN = 70, 0  # index 0: each node's own value; 1 to 3: the value that this node sets for all nodes
 SERVICES = "one", "two"
 GLOBAL, NOT_FOUND = 3, [3]
 AGREE_WITHIN = 30 * PATIENCE
 
 
 def plan(seed, seconds=12):
-    """The steps of a storm."""
+    """Returns the random steps of one storm."""
     chance, steps, ends, now = random.Random(seed), [], [], 0
     while now < seconds:
         for end in sorted(end for end in ends if end[0] <= now):
@@ -47,7 +47,7 @@ def plan(seed, seconds=12):
 
 
 class Application(Process):
-    """For R&D values and services. Several threads call it."""
+    """The application that sets R&D values and offers services. Several threads may use it."""
 
     def __init__(self, enter):
         self.process = subprocess.Popen([*enter, "config"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
@@ -56,7 +56,7 @@ class Application(Process):
         self.address, = self("address")
 
     def __call__(self, *words):
-        """None when it has died."""
+        """Returns None if the application has ended."""
         with self.lock:
             try:
                 return super().__call__(*words)
@@ -68,7 +68,7 @@ class Application(Process):
 
     def kill(self):
         self.process.kill()
-        self.process.wait()  # others may read its end
+        self.process.wait()  # not communicate(), because another thread may still be reading the output
 
 
 class Station:
@@ -126,14 +126,14 @@ class Station:
         self.courier = courier
 
     def listen(self):
-        """Notes what its subscriber has received."""
+        """Stores the texts that the node's subscriber has received."""
         while self.courier and (message := self.courier.receive(seconds=0)):
             text = message.payload.decode()
             self.seen.add(text)
             self.last[message.id if message.id != PER_PUBLISHER else (message.id, text[0])] = text
 
     def kept(self):
-        """What a new subscriber receives, and the list of nodes."""
+        """Returns the texts that a new subscriber receives, and the list of nodes."""
         with Courier(*self.enter) as new:
             new.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, zone=15)
             for id in (*KEPT, PER_PUBLISHER):
@@ -145,24 +145,24 @@ class Station:
         return {id: sorted(each.decode() for each in texts) for id, texts in got.items()}, nodes
 
     def stored(self, index):
-        """The line of the node's file."""
+        """Returns the values that the node's file has for this index."""
         lines = text(f"{self.root}/rom/swconfig{'_local' if index == OWN else ''}.txt").splitlines()
         return [int(line.split("=")[1]) for line in lines if line.startswith(f"{key(DOMAIN, index):#x} =")]
 
 
 class Storm:
     def __init__(self):
-        os.environ["QOX_CE_PID"] = str(os.getpgrp())  # the daemons that the applications would join are replaced
+        os.environ["QOX_CE_PID"] = str(os.getpgrp())  # applications join this process group, because the daemons are replaced
         self.began, self.story, self.count = time.monotonic(), [], 0
         self.stations = {node: Station(node) for node in NODES}
-        self.texts = {id: set() for id in KEPT}  # several when a publisher had not seen the text of another node
-        self.own_texts = {}  # of PER_PUBLISHER, by node
+        self.texts = {id: set() for id in KEPT}  # the possible texts: several if a publisher had not seen another node's text
+        self.own_texts = {}  # the texts of PER_PUBLISHER, by node
         self.wanted, self.unsure = {}, set()  # R&D values by node and index
         self.owners = {}  # applications by service
         self.healed = None
-        # One for each value and service: a call can wait for seconds.
+        # One thread for each value and service, because a call can take seconds.
         self.threads = collections.defaultdict(lambda: concurrent.futures.ThreadPoolExecutor(1))
-        for station in self.stations.values():  # they start again with links that can be cut one by one
+        for station in self.stations.values():  # the nodes start again with links that can be cut one by one
             station.kill()
         for station in self.stations.values():
             for other in set(NODES) - {station.number}:
@@ -213,7 +213,7 @@ class Storm:
         self.tell(f"   {text} is published as {number}")
 
     def withdraw(self, node, number):
-        """A text that another node has seen: otherwise, the server may never have had it."""
+        """Withdraws a text if another node has seen it. Otherwise, the server may never have had the text."""
         for station in self.stations.values():
             station.listen()
         if number == len(KEPT) or not (station := self.stations[node]).courier:
@@ -226,7 +226,7 @@ class Storm:
             self.tell(f"   {text} is withdrawn")
 
     def change(self, node, index):
-        """An R&D value, with index OWN of this node alone."""
+        """Sets an R&D value for all nodes, or with index OWN for this node alone."""
         self.count += 1
         self.wanted[node, index] = value = self.count
 
@@ -294,7 +294,7 @@ class Storm:
     def kill(self, node):
         if not self.stations[node].daemon:
             return
-        if node == 1:  # values that are not yet stored everywhere may be lost with it, and are set again
+        if node == 1:  # the master may lose values that are not yet stored on all nodes; they are set again
             self.unsure |= {place for place, value in self.wanted.items() if place[1] != OWN and any(
                 station.stored(place[1]) != [value] for station in self.stations.values())}
         self.stations[node].kill()
@@ -344,10 +344,10 @@ class Storm:
                 check(node, f"publication {id - KEPT[0]}", texts, [[text] for text in sorted(self.texts[id])] or [[]])
                 check(node, f"publication {id - KEPT[0]}", texts, [views[1][0].get(id, [])])
                 if texts:
-                    check(node, f"what its subscriber heard last of {id - KEPT[0]}", station.last.get(id), texts[-1:])
-            check(node, "what each publishes", kept.get(PER_PUBLISHER, []), [sorted(self.own_texts.values())])
+                    check(node, f"the last text that its subscriber got of {id - KEPT[0]}", station.last.get(id), texts[-1:])
+            check(node, "the texts of PER_PUBLISHER", kept.get(PER_PUBLISHER, []), [sorted(self.own_texts.values())])
             for publisher, text in self.own_texts.items():
-                check(node, f"what its subscriber heard last from {publisher}",
+                check(node, f"the last text that its subscriber got from {publisher}",
                       station.last.get((PER_PUBLISHER, str(publisher))), [text])
             for (setter, index), value in self.wanted.items():
                 if index != OWN or setter == node:

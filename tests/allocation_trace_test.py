@@ -24,7 +24,7 @@ def take_report():
 
 
 def small_probe(*before):
-    """With few pools: a report runs xz for each."""
+    """Starts an application with few pools, because a report runs xz for each pool."""
     probe = Probe(*before)
     probe("tag", TAG + "pools.count", 1)
     return probe
@@ -90,7 +90,7 @@ class AllocationTrace(unittest.TestCase):
             probe("status", ENABLE)
             early = probe("malloc", 77777)
             probe("churn", 5000)
-            probe("free", early)  # its record is in a file by now
+            probe("free", early)  # the record of its allocation is already in a file
             self.assertEqual(0, probe("report", DECODED))
         files = take_report()
         history = files["memory_allocation_trace_allocationHistory_memprobe.log.xz"]
@@ -104,7 +104,7 @@ class AllocationTrace(unittest.TestCase):
             probe("tag", TAG + "pool.memory.quota", 0x100000)
             probe("status", ENABLE)
             for _ in range(3):
-                probe("swell", 8000)  # more than the pool holds: the frees find no record
+                probe("swell", 8000)  # more than the pool holds, so that free() finds no record of some blocks
             self.assertEqual(0, probe("report", DECODED))
         self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", take_report()[LEAKS])[1]), 8100)
 
@@ -115,7 +115,7 @@ class AllocationTrace(unittest.TestCase):
                 probe("tag", TAG + "pool.memory.quota", 0x100000)
                 self.assertEqual(0, probe("status", ENABLE))
                 probe("malloc", size)
-                probe("swell", 8000)  # so the record is in a file when the other begins
+                probe("swell", 8000)  # moves the record into a file before the other application starts
             for probe, own, foreign in ((one, "77777 bytes", "66666 bytes"), (other, "66666 bytes", "77777 bytes")):
                 self.assertEqual(0, probe("report", DECODED))
                 leaks = take_report()[LEAKS]

@@ -56,7 +56,7 @@ class Copies(FileTest):
 
     def test_owners(self):
         put("/ffs/f")
-        owner = 1234 if "QOX_ROOT" in os.environ else 0  # a user namespace knows one user only
+        owner = 1234 if "QOX_ROOT" in os.environ else 0  # a user namespace has only one user
         os.chown(native("/ffs/f"), owner, owner)
         self.assertEqual(0, self.files.AaFileCopy("/ffs/f", "/ffs/plain"))
         self.assertEqual(0, self.files.AaFileCopyPreserve("/ffs/f", "/ffs/kept"))
@@ -315,7 +315,7 @@ class Tar(FileTest):
     def test_no_link_leads_a_member_out(self):
         unpack = functools.partial(self.unpack, "/ffs/in")
         link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
-        far = "/".join(["d" * 200] * 20 + ["l" * 60])  # with the folder's own path, longer than a path may be
+        far = "/".join(["d" * 200] * 20 + ["l" * 60])  # too long for a path once the folder's path is added
         put("/ffs/out/secret")
         native("/ffs/in").mkdir()
         self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))
@@ -372,7 +372,8 @@ class Tar(FileTest):
         self.assertEqual((0, 0), (self.files.AaFileTarExtract("/ffs/link", "/ram/base"), self.files.AaFileCopyDirExt("/ram/base", "/ram/copy")))
         for folder in "/ram/base", "/ram/copy":
             self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", folder))
-        self.assertEqual(b"changed", get("/ffs/config/x"))  # an archive's link is no way out for the next
+        # One archive's link must not lead the files of the next archive out of the folder.
+        self.assertEqual(b"changed", get("/ffs/config/x"))
 
     def test_another_tar_unpacks_where_no_link_is(self):
         put("/ffs/bin/tar", b"""#!/bin/sh
@@ -405,14 +406,14 @@ class Volumes(FileTest):
         def is_there():
             return "not configured" not in ask("volume -r raml")
 
-        def give_up():  # the shell takes no empty word
+        def give_up():  # with a call, because the shell accepts no empty word
             self.files.AaConfigTagPublicSetString("sys.fs.raml.path", "", 1)
             self.assertTrue(wait_for(lambda: not is_there()))
 
         put("/ffs/f", NOISE)
         configure(196609, "/raml")
         self.assertFalse(is_there() or native("/raml").exists())
-        for _ in range(2):  # the second time it is mounted already
+        for _ in range(2):  # the second time, the volume is already mounted
             configure(128, "/raml")
             self.assertTrue(is_there() and native("/raml").is_mount())
             self.assertEqual([0o40555, 0o40777], [native(p).stat().st_mode for p in ("/raml", "/raml/rflogs")])
@@ -424,7 +425,7 @@ class Volumes(FileTest):
         configure(128, "/ffs/ordinary")
         self.assertTrue(is_there())
         give_up()
-        ask("tag -3r sys.fs.raml.path")  # waits for the observer
+        ask("tag -3r sys.fs.raml.path")  # returns after the tag's observer has run
         self.assertEqual(b"text", get("/ffs/ordinary/precious"))
 
 

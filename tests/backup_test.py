@@ -59,7 +59,7 @@ class Backup(unittest.TestCase):
         self.assertEqual(0, self.do("backup"))
         self.assertEqual([b"a", b"b", b"c"], [lzma.decompress((self.folder / f"1011_{mark}state.xz").read_bytes()) for mark in ("1_", "2_", "")])
         self.assertEqual(sorted(os.listdir(self.folder)), sorted(here("/ram/synced").read_text().split()))
-        sync.write_text("#!/bin/sh\nexit 1")  # as for a disk that fails
+        sync.write_text("#!/bin/sh\nexit 1")  # simulates a failing disk
         self.assertEqual([0, 1], [self.do("file", "/ram/a/state"), self.do("backup")])
 
     def test_a_full_volume_is_a_failure(self):

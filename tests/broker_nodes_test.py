@@ -1,4 +1,4 @@
-"""The message broker's global zone between two whole nodes, one of which dies and comes back."""
+"""The message broker's global zone between two whole nodes, one of which is killed and starts again."""
 import os, re, signal, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -27,13 +27,13 @@ def daemon_of(node):
 def restart(test, node, meanwhile=lambda: None):
     daemon = daemon_of(node)
     os.kill(daemon, signal.SIGKILL)
-    os.environ["QOX_CE_PID"] = str(os.getpgrp())  # the programs of this test can no longer join the daemon's group
-    test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # it holds the node's lock until then
+    os.environ["QOX_CE_PID"] = str(os.getpgrp())  # the test's programs join this group, because the daemon's group has ended
+    test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # until then, the daemon holds the node's lock
     meanwhile()
     os.remove(f"{node}/ready")
     process = subprocess.Popen([f"{node}/enter", "qoxd", f"{node}/early.xml"], stdin=subprocess.DEVNULL,
                                stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
-    threading.Thread(target=process.wait, daemon=True).start()  # a later test may kill it too
+    threading.Thread(target=process.wait, daemon=True).start()  # collects the exit code if a later test kills this daemon
     unittest.addModuleCleanup(wait_for, lambda: process.returncode is not None, 15)
     unittest.addModuleCleanup(process.terminate)
     test.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
@@ -47,7 +47,7 @@ class GlobalZone(unittest.TestCase):
                         "subscribe", hex(id), "2", "15", "receive", "2")
             self.assertEqual(("1 1", "kept"), (holder.line(), holder.line()))
             with Courier(f"{survivor}/enter") as late:
-                def meanwhile():  # the survivor has not noticed yet
+                def meanwhile():  # the other node has not noticed the end yet
                     late.subscribe(id + 3, zone=15)
                     late.publish(id + 2, "late", mode=1, zone=15)
 
@@ -70,10 +70,11 @@ class GlobalZone(unittest.TestCase):
                 there.publish(0x7600, text, mode=1, zone=15)
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
-            while (text := here.receive().payload) == b"older":  # on a busy machine, it may not have left before
+            # On a busy machine, this text may leave only after the link is back.
+            while (text := here.receive().payload) == b"older":
                 pass
             self.assertEqual(b"newer", text)
-            here.publish(0x7601, "heard", mode=1, zone=15)  # the subscription may come a moment later
+            here.publish(0x7601, "heard", mode=1, zone=15)  # kept, because the subscription may arrive after it
             self.assertEqual(b"heard", there.receive().payload)
 
     def test_a_node_that_has_missed_what_others_keep_gets_it_afterwards(self):
@@ -112,12 +113,13 @@ class GlobalZone(unittest.TestCase):
             here.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, mode=1, zone=15)
             known = refusals()
             there.publish(0x7630, "publisher", mode=2, zone=15)
-            for mode in (1, 2):  # the publisher's own text has another mode
+            for mode in (1, 2):  # the second one is refused, because the publisher already has a text with another mode
                 there.publish(0x7632, "both", mode, zone=15)
             self.assertTrue(wait_for(lambda: refusals() > known + 1))
             here.publish(0x7631, "withdraw", mode=1, zone=15)
             holder.end()
-            self.assertIsNone(here.receive(seconds=7))  # neither it nor a node list that makes everybody repeat
+            # Neither the refused text nor a node list, which would make all nodes publish again.
+            self.assertIsNone(here.receive(seconds=7))
 
     def test_the_newest_publication_wins_over_those_that_a_cut_link_delayed(self):
         doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node}.fffe" for node in ("1011", "1021")]
@@ -149,7 +151,7 @@ class GlobalZone(unittest.TestCase):
                 late.subscribe(id, zone=15)
                 return late.receive().payload
 
-        for node in NODES:  # the log's line precedes what the server then forwards
+        for node in NODES:  # the server writes the log line before it forwards the texts
             for id in ids:
                 self.assertTrue(wait_for(lambda: kept(node, id) == b"newer", 10), (node, hex(id)))
 
@@ -162,7 +164,7 @@ class GlobalZone(unittest.TestCase):
             self.assertEqual([b"before"] * 2, [here.receive().payload, there.receive().payload])
             missed = lambda: log(NODES[1]).count("has stopped answering")
             known = missed()
-            os.rename(door, f"{door}-")  # from here on, only the master is heard
+            os.rename(door, f"{door}-")  # from here on, messages reach the second node, but not the first one
             self.assertTrue(wait_for(lambda: missed() > known, 60))
             there.publish(id, "alone", mode=1, zone=15)
             self.assertEqual(b"alone", there.receive().payload)
@@ -172,7 +174,7 @@ class GlobalZone(unittest.TestCase):
             for node in NODES:
                 new = On(node, "online", "subscribe", hex(id), "0", "15", "receive", "1")
                 self.assertEqual((["1", "1", "later"], 0), new.end())
-            for courier in (here, there):  # a new connection may repeat it
+            for courier in (here, there):  # the text may arrive again after the connection is renewed
                 while again := courier.receive(seconds=0):
                     self.assertEqual(b"later", again.payload)
 
@@ -190,7 +192,7 @@ class GlobalZone(unittest.TestCase):
         before, complaints = missed(), lambda: log(NODES[1]).count("msgId=0x8d5")
         told = complaints()
 
-        def calls():  # that found nobody
+        def calls():  # counts the dropped messages to the server
             script = "import shell; print(shell.ask('dropped -c'))"
             return subprocess.check_output([f"{NODES[1]}/enter", "env", f"PYTHONPATH={sys.path[0]}", sys.executable,
                                             "-Bc", script], text=True).count("0x08d5")
@@ -199,7 +201,7 @@ class GlobalZone(unittest.TestCase):
             self.assertTrue(wait_for(lambda: missed() > before, 20))
             known = calls()
             self.assertTrue(wait_for(lambda: calls() >= known + 3, 30))
-            self.assertLess(complaints(), told + 3)  # one line, which may stand in two places
+            self.assertLess(complaints(), told + 3)  # one line, which log() may find twice
 
         restart(self, NODES[0], meanwhile)
 
@@ -208,7 +210,7 @@ class GlobalZone(unittest.TestCase):
         missed = lambda: log(NODES[1]).count("has stopped answering")
         before, master = missed(), daemon_of(NODES[0])
         os.kill(master, signal.SIGSTOP)
-        On(NODES[1], "publish", "0x7500", "1", "15", "older").end()  # the master reads it when it goes on
+        On(NODES[1], "publish", "0x7500", "1", "15", "older").end()  # the master reads it after SIGCONT
         try:
             self.assertTrue(wait_for(lambda: missed() > before, 90))
             here = On(NODES[1], "subscribe", "0x7500", "0", "15", "publish", "0x7500", "1", "15", "alone", "receive", "2")

@@ -13,9 +13,9 @@ class Broker(unittest.TestCase):
         return wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log(), 5)
 
     def test_the_global_zone_works_on_a_single_node(self):
-        # On a busy machine one may have ended before the daemon has taken note of it.
+        # Several attempts: on a busy machine, an application may end before the daemon has registered it.
         self.assertTrue(any(self.comes_and_goes() for _ in range(10)))
-        self.assertNotIn("doesn't exist", log())  # its threads were expected to end
+        self.assertNotIn("doesn't exist", log())  # the daemon must not complain about the application's ended threads
 
     def test_publications_reach_other_applications_in_both_zones(self):
         for zone in ("1", "15"):

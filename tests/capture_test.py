@@ -1,4 +1,4 @@
-"""Packet capture in a running node; tcpdump reads what it writes."""
+"""Packet capture in a running node. tcpdump reads the captured files."""
 import glob, io, lzma, os, re, signal, socket, struct, subprocess, sys, threading, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -28,7 +28,7 @@ def packets(data):
 
 def file_of(port):
     path, = glob.glob(f"{FOLDER}/sniffer_lo_udp_{port}_*.pcap")
-    assert os.stat(path).st_mode & 0o777 == 0o660  # not for everybody
+    assert os.stat(path).st_mode & 0o777 == 0o660  # other users may not read it
     with open(path, "rb") as file:
         return file.read()
 
@@ -47,7 +47,7 @@ class Capture(unittest.TestCase):
         cls.app = Dialogue("capture")
         cls.addClassCleanup(cls.app.end)
         [counter] = wait_for(lambda: glob.glob("/dev/shm/*AaPacketCapture*"))
-        os.rename(counter, f"{counter}.off")  # as long as the service is off there is none
+        os.rename(counter, f"{counter}.off")  # this object is missing while the service is off
         assert cls.app.order("simple lo 1 1 0 0") == f"{NOT_INITIALISED} 0"
         assert "tag -2ps qox.service.aapacketcapture.service_enabled 1" in ask("pcapFileCaptureStart -s lo udp 1 1 0 0")
         os.rename(f"{counter}.off", counter)
@@ -96,7 +96,7 @@ class Capture(unittest.TestCase):
                 courier.send(CONTROLLER, message, b"ab")
             self.assertEqual(NO_DEVICE, unpack(courier.ask(CONTROLLER, COMPLEX, b"x" * 208, REPORT))[1])
             request = struct.pack("=20s20sIHxxIIII", b"lo", b"/../../an EU:1", 9000, 23430, 2, 1, 0, 1)
-            courier.order("pose", 0x10210700)  # another node has no business here
+            courier.order("pose", 0x10210700)  # requests of other nodes are ignored
             courier.send(CONTROLLER, SIMPLE, request)
             courier.order("pose", courier.address)
             self.assertEqual(STARTED, unpack(courier.ask(CONTROLLER, SIMPLE, request, REPORT))[1])
@@ -125,7 +125,7 @@ class Capture(unittest.TestCase):
     def test_one_that_fills_the_volume_leaves_room_for_a_snapshot(self):
         ram = os.path.dirname(FOLDER)
         resize = lambda size: subprocess.run(["mount", "-o", f"remount,size={size}", ram], check=True)
-        self.addCleanup(snapshot, "aapacketcapture.zip")  # removes the file
+        self.addCleanup(snapshot, "aapacketcapture.zip")  # the snapshot removes the file
         self.addCleanup(resize, "1g")
         resize(f"{int(subprocess.check_output(['du', '-sk', ram]).split()[0]) + 8000}k")
         id = self.start("simple lo 23432 0 0 100000")
@@ -135,7 +135,7 @@ class Capture(unittest.TestCase):
         self.assertIn("startup.zip", snapshot("startup.zip"))
 
     def halt_worker(self):
-        """Once it waits for the receiver."""
+        """Stops the daemon for a moment while the capture's thread waits for the receiver."""
         daemon = int(os.environ["QOX_CE_PID"])
         worker, = (path for path in glob.glob(f"/proc/{daemon}/task/*") if text(f"{path}/comm") == "PcapThread\n")
         waits = lambda state: wait_for(lambda: f"\nState:\t{state}" in text(f"{worker}/status"))
@@ -173,8 +173,8 @@ class Capture(unittest.TestCase):
                 return told[1], listener.accept()[0]
 
             id, connection = start()
-            send(20000, 9, "10.9.0.2", 1400)  # more than the connection holds while nobody reads
-            for _ in range(3):  # a halt ends waits as a signal does
+            send(20000, 9, "10.9.0.2", 1400)  # more than fits into the connection before the receiver reads
+            for _ in range(3):  # like a signal, a halt interrupts a system call that waits
                 self.halt_worker()
             with connection, connection.makefile("rb") as stream:
                 data = stream.read(100000)

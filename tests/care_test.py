@@ -1,4 +1,4 @@
-"""Applications under the daemon's care: started from their definition file, ended with the node."""
+"""Applications that the daemon starts from their definition file and ends with the node."""
 import os, shutil, signal, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -10,7 +10,8 @@ first;{build}/apps/worker;"1";0;1;worker.ready
 second;K=V /bin/sh;"-c 'echo $K $0 $1 >{root}/second && exit 3' 'x y' z";0;1;
 third;/no/such/program;;0;1"""
 
-# Halfway into the start of its shell when the daemon is killed: it has all shared objects, and its socket comes late.
+# An application that is just starting its shell when the daemon is killed: it has mapped the shared objects, but makes
+# its socket only after the new daemon has started.
 LATE_SHELL = """import mmap, os, time
 names = [f"/dev/shm/QOX-{name}-{os.getuid()}-killed" for name in ("AACONFIG_EARLY_FILE", "AASHELL_PROC_TABLE")]
 files = [open(name, "r+") for name in names]
@@ -23,13 +24,13 @@ time.sleep(600)"""
 
 
 def group(daemon):
-    """The processes that it started."""
+    """Returns the ids of the processes in the daemon's process group."""
     return subprocess.run(["pgrep", "-g", str(daemon.pid)], capture_output=True, text=True).stdout.split()
 
 
 class Care(unittest.TestCase):
     def start_node(self, name, definition="", until="ready", parameters=""):
-        """A daemon of its own with its own volumes, as soon as it has the file; gives its folder."""
+        """Starts a daemon with its own volumes, waits for the file "until" and returns the node's folder."""
         own = os.environ["QOX_NODE"]
         root = f"{own}/{name}"
         for volume in ("ram", "rom", "rpram", "logs"):

@@ -14,7 +14,7 @@ COLLECTED = AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG
 RECORDS = AASTARTUPTIME_CHECKPOINTS_LIST_GET_IND_MSG
 STORE = AASTARTUPTIME_CHECKPOINT_STORE_REQ_MSG
 OK, INVALID, NO_SPACE, SHUTTING_DOWN = 0, 2, 4, 5
-FIRST = 100000  # the platform's own ids lie below
+FIRST = 100000  # the platform's own ids are smaller
 
 
 def report(first, count, attributes):
@@ -22,7 +22,7 @@ def report(first, count, attributes):
 
 
 def collect(courier):
-    """The status, and the ids that applications reported."""
+    """Returns the status and the ids that applications have reported."""
     courier.send(SERVICE, COLLECT, words(7))
     ids = []
     while (message := courier.receive()).id == RECORDS:
@@ -56,9 +56,11 @@ class Checkpoints(unittest.TestCase):
             self.assertEqual((OK, [FIRST, FIRST + 1, FIRST + 2]), collect(courier))
             self.assertEqual((OK, []), collect(courier))
 
-            # The quota of 64 KiB, to its last byte: more than one message holds, and no room for the platform's.
+            # Fills the quota of 64 KiB completely: more than fits into one message, and no room for the platform's
+            # checkpoints.
             self.assertEqual(OK, report(FIRST, 1024, 10))
-            self.assertTrue(wait_for(lambda: report(FIRST, 1, 0) == NO_SPACE))  # a busy machine may answer too late
+            # Several attempts, because a busy machine may answer too late.
+            self.assertTrue(wait_for(lambda: report(FIRST, 1, 0) == NO_SPACE))
             self.assertEqual("Checkpoints count: 1024\r\n", ask("checkpoints -n"))
             self.assertEqual((OK, list(range(FIRST, FIRST + 1024))), collect(courier))
 

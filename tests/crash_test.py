@@ -34,7 +34,7 @@ class CrashHandler(unittest.TestCase):
         return folder
 
     def test_core_and_notifications(self):
-        """Also while a local user keeps the folder locked."""
+        """Works although another local user holds a lock on the folder."""
         os.mkdir(f"{NODE}/ram/cores")
         stranger = os.open(f"{NODE}/ram/cores", os.O_RDONLY)
         self.addCleanup(os.close, stranger)
@@ -64,7 +64,7 @@ class CrashHandler(unittest.TestCase):
             file.write("x" * 4096)
         self.handle("-1", core, small)
         self.assertNotEqual(0, self.code)
-        self.assertEqual(["other"], os.listdir(small), "a full disk leaves no half core")
+        self.assertEqual(["other"], os.listdir(small), "on a full disk, the incomplete core has to be removed")
 
 
 class Daemon(unittest.TestCase):
@@ -75,7 +75,7 @@ class Daemon(unittest.TestCase):
         self.addCleanup(subprocess.run, ["umount", "/opt"])
         os.mkdir("/opt/QOX")
         shutil.copy(HANDLER, "/opt/QOX/crashHandler.sh")
-        self.root = "/opt/node"  # the kernel takes a short pattern only
+        self.root = "/opt/node"  # a short path, because the kernel limits the length of the pattern
         for volume in re.findall(f"{NODE}/(\\w+)/<", text(f"{NODE}/early.xml")):
             os.makedirs(f"{self.root}/{volume}")
         for name in ("swconfig.txt", "swconfig_local.txt"):
@@ -121,7 +121,7 @@ class Daemon(unittest.TestCase):
             self.assertTrue(wait_for(lambda: line in text(log)), line)
 
     def test_it_gets_its_addresses_after_the_start(self):
-        """Somebody else had them, or the board did not have them yet."""
+        """At the start, another process uses the ports, and the board does not have the IP address yet."""
         ports = [("tcp", 15007), ("udp", 69), ("udp", 4000), ("udp", 15010)]
         code = f"""import os, socket
 os.system("ip link set lo up")

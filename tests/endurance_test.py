@@ -1,6 +1,6 @@
-"""Two nodes that only a gateway joins, after many lives of applications, snapshots, full volumes and ended daemons:
-everything comes back to where it was, and the living lose nothing.
-Worth a long run: ENDURANCE_KILLS=1000 python3 tests/endurance_test.py BUILD"""
+"""Two nodes that are connected only by a gateway. Many applications start and end, snapshots are taken, volumes fill up
+and daemons end. Afterwards, all resources are free again, and running applications have lost no message.
+Useful as a long run: ENDURANCE_KILLS=1000 python3 tests/endurance_test.py BUILD"""
 import collections, os, random, re, signal, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -13,10 +13,11 @@ NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for n
 IDS = ["0x1011", "0x1021"]
 KILLS = int(os.environ.get("ENDURANCE_KILLS", 20))
 PROTOCOL = int(os.environ.get("ENDURANCE_PROTOCOL", 3))  # 1 is UDP, 3 TCP
-# The recorder and the memory adapter at work, and the CPU monitor from the start
+# Switches on the recorder and the memory adapter, and starts the CPU monitor at once.
 os.environ["QOX_SETTINGS"] = ("qox.service.aatrace.maxfilesize=1 qox.service.aasysinfo.cpu.startup.time=1 "
                               "qox.service.aafile.sicftp.server.timeout=1 0x10058=1 0x10059=1 "
-                              # late answers to dead applications that the monitor inherits lie until its next sample
+                              # the monitor may get the address of an ended application; late answers to it wait until
+                              # the next sample
                               "qox.service.aasysinfo.cpu.sampling.time=5")
 ROUTES = """<syscom version="1.0"><unit nid="{}">
 <route lsic="{}FFFF" rsic="{}FFFF" lip="10.0.0.{}:4100" rip="10.0.0.{}:4100" proto="{}"{}>r</route>
@@ -39,40 +40,41 @@ def tearDownModule():
 
 
 def state(node):
-    """What lives of applications must not use up."""
+    """Returns the resources that must be the same again after applications have ended."""
     return {
         "threads": sorted(re.findall(r"^\d{4} +\w+ +(\S+)", ask(node, "rtoseu -c"), re.M)),
-        "addresses": re.findall(r"^0x(?:17|\w+)", ask(node, "cpid -c"), re.M),  # from 0x1700 on whoever comes first
+        # Addresses from 0x1700 on are counted only, because they are assigned in any order.
+        "addresses": re.findall(r"^0x(?:17|\w+)", ask(node, "cpid -c"), re.M),
         "processes": ask(node, "proc").split(),
         "shared memory": sorted(re.sub(r"-\d+-", "-", name) for name in os.listdir("/dev/shm")
                                 if os.path.basename(node) in name),
-        # but for the applications' own files: one may be killed before it has removed its file
+        # Without the applications' own files, because a killed application cannot remove its file.
         "volumes": [sorted({re.sub(r"(_\d+)?\.(zip|log(\.xz)?)$", "", name) for name in os.listdir(f"{node}/{volume}")
                             if not re.match("(life|far)[0-3]", name)}) for volume in ("ram", "rpram", "rpram/aasyslog")],
     }
 
 
 def messages(node):
-    """How many of each id the pool holds, without the buffers that threads keep for their next message."""
+    """Counts the pool's messages by id, without the buffers that threads keep for their next message."""
     found = re.findall(r"^\d+ +(0x\w+) +(\d+) +\d+ +\d+ +\d+ +\d+", ask(node, "msgpool -C"), re.M)
     return collections.Counter({id: int(count) for id, count in found if id != "0x1569"})
 
 
 def sizes(node):
-    """What a daemon may have a few more of."""
+    """Returns the daemon's descriptors, threads, timers and megabytes, which may grow a little."""
     process = f"/proc/{daemon(NODES.index(node) + 1)}"
     return [*(len(os.listdir(f"{process}/{kind}")) for kind in ("fd", "task")), text(f"{process}/timers").count("ID:"),
             int(re.search(r"RssAnon:\s+(\d+)", text(f"{process}/status"))[1]) // 1000]
 
 
 def udp_drops():
-    """What the kernel had no room for, which UDP does not send again."""
+    """Returns how many UDP datagrams each node's kernel has dropped for lack of room."""
     return [re.findall(r"^Udp: (\d.*)", on(node, "cat", "/proc/net/snmp").communicate()[0], re.M)[0].split()[4]
             for node in NODES]
 
 
 class Witness(threading.Thread):
-    """An application that loses no message to and from these nodes as long as it runs."""
+    """Exchanges messages with the echo services of these nodes, and counts those that get lost."""
 
     def __init__(self, node, *ids):
         super().__init__(daemon=True)
@@ -98,7 +100,7 @@ class Witness(threading.Thread):
 
 
 def start_daemon(number):
-    """In this session, so that applications can join its process group."""
+    """Starts the daemon in this session, so that applications can join its process group."""
     ready = f"{NODES[number - 1]}/ready"
     os.remove(ready)
     daemons.append(on(NODES[number - 1], "qoxd", f"{NODES[number - 1]}/early.xml", preexec_fn=lambda: os.setpgid(0, 0)))
@@ -123,7 +125,7 @@ class Endurance(unittest.TestCase):
     maxDiff = None
 
     def live(self, seed, nodes, is_over):
-        """One application after the other; each ends in its own way at a random moment."""
+        """Runs one application after the other. Each ends in a random way at a random moment."""
         chance = random.Random(seed)
         while not is_over():
             end = chance.choice(["stop", "exit", "abort", "stay", "stay", "stay"])
@@ -154,11 +156,11 @@ class Endurance(unittest.TestCase):
         return runners
 
     def test_1_lives_of_applications_leave_nothing(self):
-        for node in NODES:  # what the first one brings for good
+        for node in NODES:  # the first application creates objects that stay
             on(node, "life", "1", IDS[0], "stop").communicate()
-            wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"), 20)  # it helps to start
+            wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"), 20)  # this thread exists only during the start
             wait_for(lambda: "AaSysInfoCPUCe" in ask(node, "rtoseu -c"), 20)
-        few = [sizes(node) for node in NODES]  # without what a snapshot needs
+        few = [sizes(node) for node in NODES]  # before the first snapshot, which needs more
         self.assertTrue(self.snapshot(NODES[0], "-a"))
         before = [(state(node), messages(node)) for node in NODES]
         self.killed, self.wrong = 0, []
@@ -167,7 +169,8 @@ class Endurance(unittest.TestCase):
         while any(runner.is_alive() for runner in runners):
             self.assertTrue(self.snapshot(random.choice(NODES)))
         self.assertEqual(([], [[], []]), (self.wrong, [witness.end() for witness in witnesses]))
-        self.assertTrue(self.snapshot(NODES[1]))  # forgets that node's dead, for whom the next would wait
+        # This snapshot makes the node forget its ended processes. Otherwise, the next snapshot would wait for them.
+        self.assertTrue(self.snapshot(NODES[1]))
         self.assertTrue(self.snapshot(NODES[0], "-a"))
         for node, (wanted, kept), old_sizes in zip(NODES, before, few):
             self.assertComesBack(wanted, node)
@@ -181,7 +184,7 @@ class Endurance(unittest.TestCase):
             self.assertEqual(wanted[kind], found, kind)
 
     def snapshot(self, node, *nodes):
-        """Whether it has come from every node that it is of."""
+        """Takes a snapshot, and returns whether it contains the files of all its nodes."""
         answer = ask(node, " ".join(("log", *nodes, "-c full -z /ram/snapshot.zip")), seconds=200)
         self.assertTrue(os.path.exists(f"{node}/ram/snapshot.zip"), answer)
         os.remove(f"{node}/ram/snapshot.zip")
@@ -206,7 +209,7 @@ class Endurance(unittest.TestCase):
             self.assertEqual(["0", "7"], on(node, "tags", "set", "full", "7", "get", "full").communicate()[0].split())
 
     def restart(self, number, how):
-        """Ends a node's daemon and starts it anew, while the other node is busy."""
+        """Ends a node's daemon and starts it again while the other node is busy."""
         node, others = NODES[number - 1], [NODES[2 - number]]
         left = on(node, "life", "4", IDS[0], "stay", preexec_fn=lambda: os.setpgid(0, daemon(number)))
         left.stdout.readline()
@@ -214,7 +217,7 @@ class Endurance(unittest.TestCase):
         runners = self.start_living(2, others, over.is_set)
         end_daemon(number, how)
         start_daemon(number)
-        left.communicate(timeout=5 * PATIENCE)  # it ends with its daemon, or at the latest when the new one starts
+        left.communicate(timeout=5 * PATIENCE)  # it ends with its daemon, or when the new daemon starts
         self.assertEqual(["0", "8"], on(node, "tags", "set", "new", "8", "get", "new").communicate()[0].split())
         over.set()
         for runner in runners:
@@ -222,7 +225,7 @@ class Endurance(unittest.TestCase):
         self.assertEqual(([], []), (self.wrong, witness.end()))
 
     def test_3_daemons_that_end(self):
-        for node in NODES:  # the daemon takes the test service's addresses back from the last application
+        for node in NODES:  # the daemon gets the test service's addresses back when the last application has ended
             self.assertTrue(wait_for(lambda: {"0x04B8", "0x0632"} <= set(state(node)["addresses"]), 8))
         before = [state(node) for node in NODES]
         self.killed, self.wrong = 0, []
@@ -232,7 +235,7 @@ class Endurance(unittest.TestCase):
             self.assertComesBack(wanted, node)
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=100k", "full", f"{NODES[1]}/rpram"], check=True)
         self.restart(2, signal.SIGTERM)
-        self.assertIn("PublicSetU32: name = 'new'", text(f"{NODES[1]}/../syslog"), "without room for logs")
+        self.assertIn("PublicSetU32: name = 'new'", text(f"{NODES[1]}/../syslog"), "tags need no room for logs")
 
 
 run(nodes=2, apart=True)

@@ -1,4 +1,4 @@
-"""The applications of examples/ on two nodes. care_test.py has worker.cpp, route_files_test.py the route file."""
+"""The applications of examples/ on two nodes. care_test.py tests worker.cpp, route_files_test.py the route file."""
 import os, re, subprocess, sys, unittest
 from pathlib import Path
 

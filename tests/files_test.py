@@ -20,7 +20,7 @@ class Files(unittest.TestCase):
         self.assertEqual(([], 0), application.end())
         self.assertTrue(wait_for(lambda: "Listener shutdown succeeded." in log()))
 
-    def test_the_log_is_written_without_traces(self):  # each would bring two more
+    def test_the_log_is_written_without_traces(self):  # a traced write to the log would cause two more lines
         startup_log = os.path.join(NODE, "ram", "startup_DEFAULT.log")
         self.addCleanup(ask, "rad -mw 0x100AE 0")
         for number, traced_write in enumerate(("0x10", "0x11")):

@@ -31,8 +31,8 @@ class Seal(unittest.TestCase):
 class Frames(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        """Only a master that has not been synchronised itself counts as receiving frames. So it is here that
-        such a one sets and polls another node."""
+        """A master counts as receiving frames only if it has never been synchronised itself. So it has to set and
+        poll another node before the tests synchronise it."""
         node2 = "/run/node2/enter"
         with Clocks() as clocks, Courier() as courier, Clocks(node2) as other:
             clocks("task", "sync")
@@ -71,18 +71,19 @@ class Frames(unittest.TestCase):
         self.assertEqual(UTC, unpack(block()[100:128]))
 
         frame = 5 * 4096 - 100
-        with open(block_file(), "r+b") as file:  # the last frame task ended long ago
+        with open(block_file(), "r+b") as file:  # as if the last frame task had ended long ago
             file.seek(16)
             file.write(struct.pack("=Q", 1))
         self.assertEqual(0, status(self.order(1, frame)))
         self.assertEqual(0, self.clocks("task", "master"))
         self.assertTrue(wait_for(lambda: frame + 110 < (both := self.clocks("bcn"))[0] == both[1] < frame + 4096, 10))
         self.assertEqual((2028, 3, 1), unpack(block()[100:112]))
-        for _ in range(20):  # a poll meets the frame task at the frame start, and must leave the reference alone
+        for _ in range(20):  # polls may arrive at a frame's start; they must not change the reference
             self.assertEqual(0, status(self.order(0, 0)))
             self.assertGreater(self.clocks("bcn")[1], frame)
         begin, later = time.monotonic(), self.clocks("bcn")[1] + 700
-        self.assertEqual(0, status(self.order(1, later)))  # a new frame number must not move the time that came with it
+        # The new frame number must not change the time that was sent with it.
+        self.assertEqual(0, status(self.order(1, later)))
         self.assertTrue(wait_for(lambda: later + 2 < self.clocks("bcn")[1] < later + 4096))
         shown = calendar.timegm(unpack(block()[100:124])) - calendar.timegm(UTC)
         self.assertLess(shown, time.monotonic() - begin + 1)
@@ -99,11 +100,11 @@ class Frames(unittest.TestCase):
                 self.assertEqual(0, clocks("task", task))
                 courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
                 clocks.process.send_signal(signal.SIGSTOP)
-                time.sleep(1.3)  # frames go on: the number begins anew meanwhile
+                time.sleep(1.3)  # frames continue, and their number wraps around
                 clocks.process.send_signal(signal.SIGCONT)
                 self.assertTrue(wait_for(lambda: wrap < frame() < wrap + 4096, 10))
                 before = frame()
-                self.assertEqual(1, clocks("back", 3))  # as when the clock is corrected
+                self.assertEqual(1, clocks("back", 3))  # as after a correction of the clock
                 self.assertTrue(wait_for(lambda: frame() > before + 10))
                 self.assertLess(frame(), before + 4000)
 
@@ -118,7 +119,7 @@ class Frames(unittest.TestCase):
         os.chmod("/run/sbin/zic", 0o755)
         courier.send(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(0, 0, zone=90))
         answer = courier.receive(SYNC_NODE_REQ_MSG + 1, 10)
-        with open("/run/zic", "w"):  # the zone compiler has waited for this
+        with open("/run/zic", "w"):  # lets the zone compiler continue
             os.unlink("/run/zic")
         self.assertTrue(answer)
         self.assertTrue(wait_for(lambda: subprocess.check_output(["date", "+%z"]) == b"+0130\n"))
@@ -145,7 +146,7 @@ class Frames(unittest.TestCase):
         self.assertIn(block(2)[136:148], [struct.pack(order + "QI", 100, 0) for order in "<>"])
 
     def test_the_pps_task_gets_the_second(self):
-        self.assertEqual(0, self.clocks("task", "pps"))  # it reports that nobody can use it
+        self.assertEqual(0, self.clocks("task", "pps"))  # it reports that the function is not supported
         complaint = "AaSysTimeSyncCb: Function is not supported"
         self.assertTrue(wait_for(lambda: complaint in log().partition("owner of 'pps'")[2]))
 

@@ -73,7 +73,8 @@ class Local(FtpCase):
     def test_a_silent_server_holds_up_no_close(self):
         session = self.open()
         servers = subprocess.check_output(["pgrep", "vsftpd"], text=True).split()
-        self.addCleanup(subprocess.run, ["kill", "-CONT", *servers], stderr=subprocess.DEVNULL)  # some may have ended
+        # Errors are ignored, because some of the servers may have ended.
+        self.addCleanup(subprocess.run, ["kill", "-CONT", *servers], stderr=subprocess.DEVNULL)
         subprocess.run(["kill", "-STOP", *servers], stderr=subprocess.DEVNULL)
         self.call.begin("ftpClose", session)
         self.assertTrue(select.select([self.call.process.stdout], [], [], 20)[0])
@@ -85,9 +86,10 @@ class Local(FtpCase):
         os.mkfifo(here("/ram/fifo"))
         upload = self.enterContext(socket.socket(socket.AF_INET, socket.SOCK_DGRAM))
         upload.sendto(b"\0\2/ram/taken\0octet\0", ("127.0.0.1", 69))
-        self.assertEqual(b"\0\4\0\0", upload.recv(100))  # a TFTP server that waits for the first block
+        # The TFTP server now waits for the first block, and keeps /ram/taken locked.
+        self.assertEqual(b"\0\4\0\0", upload.recv(100))
         self.small_volume(here("/ram/small"))
-        make(ROOT / "much", 40000)  # less than the buffer: only the close finds the volume full
+        make(ROOT / "much", 40000)  # fits into the buffer, so that only the close notices the full volume
         for expected, call, *words in (
                 ([0, 0], "ftpError"), (-4, "ftpGet", "none", "/ram/kept", 0), ([0, 78], "ftpError"),
                 (-4, "ftpGet", "much", "/ram/small/f", 0), ([0, 23], "ftpError"), (-8, "ftpGet", "much", "/ram/kept", 1),
@@ -114,7 +116,7 @@ class Remote(FtpCase):
         self.assertTrue(wait_for(lambda: log(NODES[1]).count(line) > before, 20))
 
     def assertForgotten(self):
-        """The password, in the memory of either node."""
+        """Checks that the shared memory of both nodes no longer contains the password."""
         self.assertEqual("", subprocess.run(["grep", "-rlaF", PASSWORD, "/dev/shm"], capture_output=True, text=True).stdout)
 
     def test_the_other_node_moves_its_files_while_its_proxy_runs(self):
@@ -136,7 +138,7 @@ class Remote(FtpCase):
         self.assertEqual([data] * 2, [(ROOT / "sub/far").read_bytes(), there("/ram/back").read_bytes()])
         self.assertNotIn(PASSWORD, log(NODES[1]))
         self.assertForgotten()
-        # not from there
+        # The proxy ignores a stop order from another node.
         self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, b"")
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):
             self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, id, payload)
@@ -151,7 +153,7 @@ class Remote(FtpCase):
             number, status = ask(OPEN, struct.pack("=II255s128s128sx", 0, PASSIVE, b"10.0.0.1", USER.encode(), PASSWORD.encode()))
             return None if status else number
 
-        set_in_daemon(self, TIMEOUT_TAG, 0, NODES[1])  # then silence counts after 5 s
+        set_in_daemon(self, TIMEOUT_TAG, 0, NODES[1])  # with 0, a session counts as abandoned after 5 s without a request
         self.addCleanup(set_in_daemon, self, TIMEOUT_TAG, 120, NODES[1])
         self.switch(True)
         self.addCleanup(self.switch, False)
@@ -163,7 +165,7 @@ class Remote(FtpCase):
         def answer(client, status):
             self.other.send(AAFILE_FTP_CLIENT_PROXY_CPID, client, RESPONSE, struct.pack("4i", 5, status, 1, 0))
 
-        # plays the proxy from here on
+        # From here on, this test plays the proxy.
         self.other.send(AAFILE_FTP_CLIENT_PROXY_CPID, OTHER << 16 | AASYSCOM_CONTROL_DRAIN_CPID, 1, b"")
         self.call.begin("ftpOpen", OTHER, "::1", 0, USER, PASSWORD, 0)
         answer(self.other.receive()[1], 0)

@@ -1,4 +1,4 @@
-"""The IP gateway's requests and shell command, and what it does with bad input."""
+"""The IP gateway's requests and its shell command, also with bad input."""
 import os, struct, sys, time
 from dataclasses import replace
 
@@ -127,7 +127,7 @@ class BadInput(Case):
                      message(AASYSCOM_EU_SHUTDOWN_MSG, NODE1_GATEWAY, 0x1011 << 16 | AASYSCOM_EU_SHUTDOWN_CPID)):
             self.assertDrops(MALFORMED, lambda: peer.sendto(data, OWN))
         self.assertDrops(TOO_LONG, lambda: peer.sendto(message(1, to, SOMEBODY, bytes(65507 - 16)), OWN))
-        self.peer().sendto(message(1, to, SOMEBODY), OWN)  # a stranger
+        self.peer().sendto(message(1, to, SOMEBODY), OWN)  # a sender without a route
         for id in (UDPCP_DELIVERY_ERROR_IND, UDPCP_MSG, 0x0514, 0x0BBB, 0x1163, 0x12F4, 0x1F21, 0x7E05, AASYSCOM_GW_CREATE_MSG):
             peer.sendto(message(id, NODE1_GATEWAY, SOMEBODY, b"\x10" * 136), OWN)
         self.assertNothingCameBefore(peer)
@@ -143,7 +143,7 @@ class BadInput(Case):
             node.register(Route(OWN, (HOST, 5000 + i), (0x2001 + i) << 16 | 0xFFFF))
         before = node.holdings()
         with Courier() as deaf:
-            for _ in range(1000):  # small questions with long answers
+            for _ in range(1000):  # short requests with long answers
                 peer.sendto(message(AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, NODE1_GATEWAY, deaf.address, words(0, 1)), OWN)
                 if _ % 20 == 0:
                     node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))

@@ -12,7 +12,7 @@ OWN = (HOST, 4011)
 FAR, SOMEBODY = 0x1301FFFF, 0x13010700
 OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.sctp."
-# Two child threads, and long records are read in pieces.
+# The gateway uses two child threads, and reads long records in pieces.
 SETTINGS = (f"{TAG}threads_amount=2 {TAG}msg_lifetime=6000 {TAG}hb_interval=4321 {TAG}association_max_retrans=17 "
             f"{TAG}sndbufsize=300000 {TAG}dscp=46 0x3F002D=20000 qox.service.aasyscom.gw.ipv6.enabled=1")
 
@@ -32,12 +32,12 @@ def abort(plain):
 
 
 def associations():
-    """Of the gateway's port, as the kernel lists them."""
+    """Returns the kernel's list of the associations of the gateway's port."""
     return [fields for fields in map(str.split, text("/proc/net/sctp/assocs").splitlines()[1:]) if fields[11] == str(OWN[1])]
 
 
 class Sctp(GatewayCase):
-    """Programs start slowly here, so all tests share one pair of them."""
+    """All tests share the same applications, because programs start slowly under this kernel."""
 
     @classmethod
     def setUpClass(cls):
@@ -60,7 +60,7 @@ class Sctp(GatewayCase):
         return plain
 
     def route(self, peer, remote_sic=FAR, local=OWN, **more):
-        """This application is subscribed."""
+        """Adds a route to the peer, and subscribes this application to its status."""
         id = self.node.add(Route(local, peer.getsockname()[:2], remote_sic, SCTP, **more))
         self.assertEqual(0, self.node.supervise(id))
         return id
@@ -98,7 +98,7 @@ class Sctp(GatewayCase):
             peer.close()
             self.assertEqual((id, CLOSED), self.node.link_event())
             self.assertEqual(1, self.node.remove(id))
-            self.plain(host, OWN[1]).close()  # the port is free
+            self.plain(host, OWN[1]).close()  # works only if the port is free
 
     def test_an_association_gets_the_settings(self):
         peer, _ = self.connected()
@@ -241,7 +241,7 @@ class Sctp(GatewayCase):
 
         node, other = self.node, Node(2)
         id = route(node, other)
-        node.supervise(id)  # before the other node's own services can set up the association
+        node.supervise(id)  # subscribes before the other node's services can set up the association
         route(other, node)
         for count, size, step in ((40, 0, 1), (16, 1420, 4), (16, 1600, 4001), (2, LONGEST - 1, 1)):
             self.assertEqual(count, node.echo(other.nid, count, size, step))
@@ -251,7 +251,7 @@ class Sctp(GatewayCase):
         killed = int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"]))
         os.kill(killed, signal.SIGKILL)
         self.assertEqual((id, LOST), node.link_event())
-        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))  # until then its port may still answer
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))  # until then, its port may still answer
         node.send(other.nid << 16 | ECHO, 0x2005, b"to nobody")
         self.assertTrue(wait_for(lambda: node.link_event() == (id, SETUP_FAILED), 60))
 

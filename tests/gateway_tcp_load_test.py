@@ -1,4 +1,4 @@
-"""The IP gateway over TCP: between nodes that nothing else joins, and with peers that flood, stall or die."""
+"""The IP gateway over TCP: between nodes without another connection, and with peers that flood, stall or end."""
 import os, resource, signal, subprocess, sys, threading
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -9,7 +9,7 @@ from node import PATIENCE, log, run, wait_for
 
 class Load(Case):
     def limit_descriptors(self, count):
-        """The daemon's, until the result is called or the test ends."""
+        """Limits the daemon's descriptors until the test calls the returned function or ends."""
         limit = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_NOFILE, *new)
         usual = limit((count, limit()[1]))
         self.addCleanup(limit, usual)
@@ -22,7 +22,7 @@ class Load(Case):
         self.assertEveryPayloadSizeReturns()
         self.assertAllArrive(1000, 60000)
         self.assertHoldsNoMoreThan(before)
-        self.assertFalse("not owned" in log())  # would be printed for each message
+        self.assertFalse("not owned" in log())  # this line would be printed for each message
 
         self.other.supervise(client)
         self.node.remove(server)
@@ -39,7 +39,7 @@ class Load(Case):
         self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
         other.end()
 
-        # The runner does not start a daemon again: that is done here, in the old one's network and environment.
+        # The runner does not restart a daemon. So this test starts it, in the old daemon's network and environment.
         settings = subprocess.check_output([*other.enter, "env", "-0"], text=True).split("\0")[:-1]
         killed = int(dict(setting.split("=", 1) for setting in settings)["QOX_CE_PID"])
         network, program = os.open(f"/proc/{killed}/ns/net", os.O_RDONLY), os.readlink(f"/proc/{killed}/exe")
@@ -54,22 +54,23 @@ class Load(Case):
         other.add(serving)
         self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
         other.end()
-        daemon.terminate()  # with its connection standing
+        daemon.terminate()  # while its connection is open
         self.assertEqual(0, daemon.wait(20 * PATIENCE))
 
     def test_keep_alive_finds_a_peer_that_went_silent(self):
-        self.node.parameter(0x10084, 1)  # the idle time, whatever a route says
+        self.node.parameter(0x10084, 1)  # this idle time replaces the routes' own
         self.addCleanup(self.node.parameter, 0x10084, 0)
         server, client = self.node, self.enter(2)
-        # Not for the nodes' own addresses: what they tell each other would keep the connection from being idle.
+        # The routes are not for the nodes' own addresses, because the nodes' services would use them: the connection
+        # would never be idle.
         def add(node, peer, type, idle):
             node.supervise(node.add(Route((node.ip, 4100), (peer.ip, 4100), FAR, TCP, tail=tcp_tail(type, keep_alive=(3, idle, 1)))))
 
         add(server, client, SERVER, 600)
         add(client, server, CLIENT, 1)
         self.assertEqual(UP, self.next_change(server))
-        revive = self.silence(client)  # which cannot even bind meanwhile
-        while (status := self.next_change(client)) == UP:  # if it subscribed in time for that
+        revive = self.silence(client)  # meanwhile, the client cannot even bind its socket
+        while (status := self.next_change(client)) == UP:  # the client sees this status only if it subscribed in time
             pass
         self.assertEqual([LOST, LOST], [status, self.next_change(server)])
         revive()
@@ -84,11 +85,11 @@ class Load(Case):
         restore()
         self.assertEqual((1, UP), self.node.link_event(DEFAULT_STATUS_IND))
         self.assertTrue(wait_for(lambda: "Failed to accept" in log(), 20))
-        self.assertLess(log().count("Failed to accept"), 300)  # it rests between attempts
+        self.assertLess(log().count("Failed to accept"), 300)  # it waits between attempts
 
     def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
         peer, _ = self.server_route()
-        count, sent = 600, []  # several times the pool and the sockets
+        count, sent = 600, []  # several times as much as the pool and the sockets hold
 
         def flood():
             for number in range(count):
@@ -109,7 +110,7 @@ class Load(Case):
         before = self.node.holdings()
         for _ in self.overfill(0x13020700, 0x2012):
             self.assertCarries(peer)
-        self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is half sent
+        self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is partly sent
 
     def test_strangers_cannot_have_all_descriptors(self):
         self.limit_descriptors(400)

@@ -51,9 +51,10 @@ class Server(Case):
         brief.close()
         self.assertTrue(has(all - 1))
         self.assertCarries(first)
-        vanish(first), vanish(further)  # their host is restarted
+        vanish(first), vanish(further)  # as if their host was restarted
         last = self.connected()
-        self.assertEqual((id, UP), self.node.link_event())  # the first one since then: the route was never down
+        # There was no other event before, so the route was never reported as down.
+        self.assertEqual((id, UP), self.node.link_event())
         self.assertTrue(has(all - 2))
         self.assertCarries(last)
         last.close()
@@ -82,7 +83,7 @@ class Server(Case):
         dropped = collections.Counter(drop.id for drop in self.node.drops())
         self.assertGreaterEqual(dropped[0x2014], count - received)
         self.assertEqual(0, dropped[0x2013])
-        self.node.send(SOMEBODY, 0x2015)  # nobody is connected now
+        self.node.send(SOMEBODY, 0x2015)  # no peer is connected now
         self.assertDropped(0x2015, OUTDATED)
 
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
@@ -180,7 +181,7 @@ class Client(Case):
     def test_an_attempt_that_nobody_answers_lasts_seconds(self):
         server = self.plain()
         server.listen(0)
-        self.plain().connect(server.getsockname())  # no more fit in: the kernel drops what comes
+        self.plain().connect(server.getsockname())  # fills the queue: the kernel ignores further connections
         self.node.supervise(id := self.client_route(server))
         self.assertEqual((id, SETUP_FAILED), self.node.link_event(seconds=20 * PATIENCE))
 

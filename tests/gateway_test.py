@@ -1,4 +1,4 @@
-"""The IP gateway over UDP: against plain sockets, and between two nodes that nothing else joins."""
+"""The IP gateway over UDP: against plain sockets, and between two nodes without another connection."""
 import os, struct, sys, threading
 from dataclasses import replace
 
@@ -88,7 +88,7 @@ class Traffic(Case):
         node, other, (peer, _) = self.node, self.enter(2), self.route()
         self.silence(other)
         node.ip_command("neighbour", "flush", "to", other.ip)
-        node.parameter(0x10089, 5000)  # what waits for the peer's hardware address fills the socket
+        node.parameter(0x10089, 5000)  # a small send buffer: messages that wait for the peer's hardware address fill it
         self.addCleanup(node.parameter, 0x10089, 0)
         node.add(Route((node.ip, 4100), (other.ip, 4100), other.everybody))
         self.assertDrops(NOT_SENT, lambda: node.burst(other.nid << 16 | ECHO, 1, 300, 1000))
@@ -119,7 +119,7 @@ class Traffic(Case):
         node.hop(SOMEBODY)
         node.burst(SOMEBODY, 1, 1000, 4)
         self.assertTrue(wait_for(lines))
-        node.routes()  # the gateway has seen them all
+        node.routes()  # when the gateway answers, it has handled all messages
         self.assertLess(lines(), 20)
 
     def test_default_routes_take_what_strangers_send(self):
@@ -166,11 +166,11 @@ class Traffic(Case):
         node.send(SOMEBODY, 1)
         self.assertEqual(message(1, SOMEBODY, node.address), peer.recv(100))
         node.remove(id)
-        node.hop(FAR)  # fails for one that is there
+        node.hop(FAR)  # fails if the hop still exists
 
         bare = [node.register(Route((HOST, port), peer.getsockname(), 0x13020700, retain=0, local_sic=sic))[1]
                 for port, sic in ((4012, 0x10110700), (4013, node.address))]
-        node.remove(bare[0])  # the hop stays for the other
+        node.remove(bare[0])  # the other route still needs the hop
         node.send(0x13020700, 1, b"bare")
         self.assertEqual(b"bare", peer.recv(100))
         node.remove(bare[1])

@@ -1,4 +1,4 @@
-"""What the daemon watches: living applications, the load of processors and memory, the board's watchdog."""
+"""The daemon's supervision of applications, processor load, memory and the board's watchdog."""
 import os, re, select, signal, socket, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -10,7 +10,7 @@ from shell import ask
 
 
 class KernelFile:
-    """A file of /proc that tells this node what the test wants."""
+    """Replaces a file of /proc, for this node alone, by one with the test's text."""
 
     def __init__(self, name, text):
         path = f"{os.environ['QOX_NODE']}/{name}"
@@ -64,7 +64,7 @@ class Health(unittest.TestCase):
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
         line = r"> (\w+) ERR/QOX/AaPro, "
 
-        def reports():  # others print between the lines of one
+        def reports():  # other prints may stand between the lines of one report
             printed = log()
             pids = dict(re.findall(rf"{line}PID: (\d+)\n", printed))
             return {(status, pids.get(eu))
@@ -76,7 +76,8 @@ class Health(unittest.TestCase):
         self.assertEqual(expected, reports())
 
     def test_no_peer_gets_the_daemon_killed(self):
-        """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""
+        """Another node must not register an EU of the daemon, which never pings, for supervision. Neither may it send an EU
+        the order to end."""
         supervision, echo = 0x1011 << 16 | AAPRO_SUPERVISION_CPID, 0x1011 << 16 | AASYSCOM_CONTROL_ECHO_CPID
         tasks = f"/proc/{os.environ['QOX_CE_PID']}/task"
         eu = next(int(eu) for eu in os.listdir(tasks) if text(f"{tasks}/{eu}/comm") == "AaSysComControl\n")
@@ -84,12 +85,13 @@ class Health(unittest.TestCase):
             peer.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe")
             for receiver, sender in ((supervision, echo), (echo, supervision)):
                 peer.send(message(AAPRO_SUPERVISION_REG_REQ_MSG, receiver, sender, words(2000000, eu, 2, 1) + b"echo\0\0\0\0"))
-            # to be published to the echo
+            # Asks the broker to publish the order to the echo service.
             for id, subscriber, size in ((AASYSMB_SUBS_CMD_MSG, echo, 0), (AASYSMB_PUBL_CMD_MSG, 0x10210700, 4)):
                 order = (words(0xFFFF, 0, 0, 1, subscriber) + struct.pack("=2HI", size, AASYSCOM_EU_SHUTDOWN_MSG, 0) +
                          bytes(2 * size))
                 peer.send(message(id, 0x1011 << 16 | AASYSMB_LOCAL_CPID, 0x10210700, order))
-        refused = lambda: set(re.findall("0x0a8b +0x(\\w+) .* 7 +65535", ask("dropped -c")))  # the log has the first one
+        # Not from the log, which names only the first refused message.
+        refused = lambda: set(re.findall("0x0a8b +0x(\\w+) .* 7 +65535", ask("dropped -c")))
         self.assertTrue(wait_for(lambda: refused() == {"10110610", "10110615"}))
         self.assertTrue(wait_for(lambda: "Publication ID=0x0C0A from 0x10210700 to 0x10110610 refused" in log()))
 
@@ -112,7 +114,7 @@ class Health(unittest.TestCase):
         application = self.application("cpu", "registered")
         self.assertEqual("B49 1 overload 90", self.next_line(application, work(90)))
         early = self.next_line(application, work(78), 1.5 / PATIENCE)  # not yet 5 % below the level
-        self.assertIn(early, (None, "B49 1 over 0"))  # 0: this test did not get to run for an interval
+        self.assertIn(early, (None, "B49 1 over 0"))  # 0: this test got no processor time for an interval
         self.assertRegex(early or self.next_line(application, work(10)), r"^B49 1 over \d+$")
 
     def test_overload_of_the_memory_comes_and_goes(self):

@@ -1,11 +1,11 @@
-"""Every message has an id of its own: python3 tests/support/ids.py lists those that are taken."""
+"""Every message has an id of its own: python3 tests/support/ids.py lists the ids in use."""
 import collections, os, re, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import MESSAGES, TAKEN
 from node import run
 
-# Messages that a second service names: why.
+# Messages that a second service defines too, each with the reason.
 SHARED = {
     0x0976: "the transport and a measurement know the log's prints",
     0x1B9E: "SysCom, which lies below the gateway, switches its statistics",

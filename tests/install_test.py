@@ -1,4 +1,4 @@
-"""What an application's owner gets: the installed headers, and the first application as README.md tells it."""
+"""The installed library as an application's developer uses it: the headers, and the first application of README.md."""
 import concurrent.futures, glob, os, re, subprocess, sys, tempfile, unittest
 from pathlib import Path
 
@@ -48,7 +48,7 @@ class Install(unittest.TestCase):
     def test_nothing_of_the_standard_library_is_exported(self):
         for library in ("libQOX.so.1", "libpexo.so"):
             names = subprocess.check_output(["nm", "-DCj", "--defined-only", f"{self.prefix}/lib/{library}"], text=True)
-            # A name of ours may have such arguments.
+            # Our own functions may have std types as arguments.
             self.assertEqual([], re.findall(r"^(?:[\w *&]* )?(?:std|__gnu_cxx)::.*", names, re.M))
 
     def test_cmake_finds_it(self):

@@ -1,4 +1,4 @@
-"""The kernel gateway when a daemon is stopped or killed. The routes come from a file, so they return with it."""
+"""The kernel gateway when a daemon is stopped or killed. Its routes come from a file, so the next daemon adds them again."""
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))

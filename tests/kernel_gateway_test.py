@@ -1,4 +1,5 @@
-"""The kernel gateway and the board's gateways below it: against plain sockets, and between two nodes apart."""
+"""The kernel gateway and the board's gateways below it: against plain sockets, and between two nodes that are connected
+only by IP."""
 import dataclasses, errno, lzma, os, re, socket, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
@@ -22,7 +23,7 @@ def read(stream, size):
 
 class KernelGateway(KernelGatewayCase):
     def udp(self, address, **fields):
-        """A peer, and the route to it, which is up."""
+        """Returns a peer and the id of the route to it, after the route is up."""
         peer = self.peer()
         route = Route(HERE, peer.getsockname(), address if fields.get("retain") == 0 else address | 0xFFFF, **fields)
         return peer, self.node.watch(self.node.add(route))
@@ -177,9 +178,10 @@ class KernelGateway(KernelGatewayCase):
         steady, absent = self.listener(), self.peer(kind=socket.SOCK_STREAM)
         self.node.watch(self.node.add(self.client_route(steady, FIRST)))
         stream = self.accept(steady)
-        # Two routes share the connection that the first one tries, and the first goes.
+        # Two routes share one connection. The first route is removed while its connection attempts fail.
         first, heir = (self.node.add(self.client_route(absent, address)) for address in (SECOND, THIRD))
-        self.assertTrue(wait_for(lambda: self.node.supervise(heir) == 0 and self.node.receive(STATUS_IND, 0.05)), "it has failed once")
+        self.assertTrue(wait_for(lambda: self.node.supervise(heir) == 0 and self.node.receive(STATUS_IND, 0.05)),
+                        "no failed attempt was reported")
         self.assertEqual(1, self.node.remove(first))
         absent.listen()
         self.node.watch(heir)
@@ -223,7 +225,7 @@ class KernelGateway(KernelGatewayCase):
             self.node.send(KERNEL_GATEWAY, AASYSCOM_KERNELGW_RECONNECT_MSG, payload)
         self.assertEqual([id], [route.id for route in self.node.routes()])
         self.assertGoesOut(peer, FIRST)
-        for reason in ("Invalid IP version 3", r"IP port \(65536\)"):  # as this gateway's warnings
+        for reason in ("Invalid IP version 3", r"IP port \(65536\)"):  # the warnings must name this gateway
             self.assertTrue(wait_for(lambda: re.search(f"WRN/QOX/AaSysComKernelGw, .*{reason}", log())))
 
     def test_a_peer_out_of_reach_is_one_warning(self):

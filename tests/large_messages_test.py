@@ -29,7 +29,7 @@ class TwoNodes(unittest.TestCase):
         self.assertTrue(wait_for(lambda: not payload_objects(1) + payload_objects(2)))
 
     def test_a_first_burst_that_has_room_arrives_whole(self):
-        os.kill(pid := daemon(1), signal.SIGSTOP)  # the gateway finds them all at once
+        os.kill(pid := daemon(1), signal.SIGSTOP)  # then the gateway gets all messages at once
         for _ in range(14):
             self.one.send(self.two.address, 1 << 20)
         os.kill(pid, signal.SIGCONT)
@@ -50,7 +50,7 @@ class TwoNodes(unittest.TestCase):
 
     def test_a_node_killed_in_mid_transfer_leaves_nothing_behind(self):
         size, pid = 4 << 20, daemon(2)
-        for _ in range(20):  # until node 2 is caught with both messages under way
+        for _ in range(20):  # until node 2 is halted while both messages are being transferred
             for sender, receiver in ((self.one, self.two), (self.two, self.one)):
                 print("send", receiver.address, 0x2004, size, file=sender.process.stdin)
             if is_stopped := wait_for(lambda: len(payload_objects(1)) == 2, 2):
@@ -86,14 +86,14 @@ class TwoNodes(unittest.TestCase):
         for node in nodes:
             node.parameter(0x3F002C, 1)
 
-        def is_rerouted():  # applications learn the value a moment later
+        def is_rerouted():  # applications get the new value a moment later
             self.one.send(alias, 70000)
             return self.two.receive(0.5)
         self.assertEqual((0x2004, self.one.address, 70000), wait_for(is_rerouted, 20))
         self.assertEqual(0, ask(remove, alias))
 
     def test_when_a_node_is_halted_a_burst_to_it_leaves_the_others_room(self):
-        """The last of all: for a while less may wait for that node."""
+        """Its name makes it the last test, because afterwards fewer messages may wait for that node for a while."""
         self.assertCrossBothWaysAtOnce(100000)
         os.kill(pid := daemon(2), signal.SIGSTOP)
         self.addCleanup(os.kill, pid, signal.SIGCONT)

@@ -23,7 +23,7 @@ def big(*values):
 
 
 class Peer:
-    """The gateway of a node that node 1 has not heard of."""
+    """Plays the gateway of a node that node 1 does not know yet."""
 
     def __init__(self):
         nid = next(nids)
@@ -99,12 +99,12 @@ class Protocol(unittest.TestCase):
             self.app.send(peer.user, size)
         peer.accept_sync()
         self.assertEqual(big(70001), peer.receive(REQUEST)[28:32])
-        peer.send(RESPONSE, head(HEADER, 1, code=3))  # too large: the next one
+        peer.send(RESPONSE, head(HEADER, 1, code=3))  # "too large": the gateway sends the next message
         self.assertEqual(big(70002), peer.receive(REQUEST)[28:32])
-        peer.send(RESPONSE, head(HEADER, 0, code=5))  # unknown: the same one again
+        peer.send(RESPONSE, head(HEADER, 0, code=5))  # "unknown": the gateway sends the same message again
         peer.accept_sync()
         self.assertEqual(big(70002, 0), peer.receive(REQUEST)[28:36])
-        self.assertDrops(11, 12, 13, 13)  # silence
+        self.assertDrops(11, 12, 13, 13)  # the peer does not answer
         self.assertTrue(wait_for(lambda: not payload_objects(1)))
 
     def test_bad_chunks_do_not_hurt_the_transfer(self):
@@ -113,9 +113,9 @@ class Protocol(unittest.TestCase):
         peer.synchronise()
         self.assertEqual(head(HEADER, 1), peer.ask(peer.header(1, self.app.address, 100000, data[:60000])))
         for bad in (head(CHUNK, 2, 1) + big(60000, 0xFFFFFFFF) + b"x",     # longer than its message
-                    head(CHUNK, 3, 1) + big(60000, 1) + b"x",              # a number left out
-                    head(CHUNK, 2, 1) + big(100, 1) + b"x",                # at another place
-                    head(CHUNK, 3, 1) + big(60000, 40001) + bytes(40001),  # behind the end
+                    head(CHUNK, 3, 1) + big(60000, 1) + b"x",              # skips a number
+                    head(CHUNK, 2, 1) + big(100, 1) + b"x",                # at a wrong offset
+                    head(CHUNK, 3, 1) + big(60000, 40001) + bytes(40001),  # beyond the end of the message
                     head(CHUNK, 3, 1) + big(60000, 1) + b"x"):             # doubled
             peer.send(REQUEST, bad)
         self.assertEqual(head(CHUNK, 4), peer.ask(head(CHUNK, 4, 1) + big(60000, 40000) + data[60000:]))
@@ -149,7 +149,8 @@ class Protocol(unittest.TestCase):
             self.assertEqual(head(HEADER, 1, code=code), peer.ask(peer.header(1, self.app.address, POOL, b"x")))
         other.socket.close()
         self.assertEqual(1, len(payload_objects(1)))
-        # A payload of this size lies in the message pool, and a few bytes announce it. Node 2 gets these.
+        # A peer reserves room for a payload of this size in the message pool by sending only a few bytes. Here, many peers
+        # do that on node 2.
         crowd = [nid << 16 | AASYSCOM_LMSGGW_CPID for nid in range(0x2000, 0x2000 + 400)]
         for payload in (head(SYNC, 0) + big(1, 77, POOL, 50000), self.peer.header(1, self.app.address, 65000, b"x")):
             for sender in crowd:
@@ -179,11 +180,11 @@ class Protocol(unittest.TestCase):
         self.assertDrops(*[13] * len(silent))
         for size in (1 << 20, 60000):
             for peer in silent * 10:
-                self.app.send(peer.user, size)  # which needs room for it
-            # The gateway has seen them when it answers.
+                self.app.send(peer.user, size)  # each payload needs room in a pool
+            # When the gateway answers, it has handled all messages.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
             self.assertLess(self.node.call("pool"), 52)
-        self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "given up with the peer")
+        self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "the payloads of a lost peer have to be removed")
 
     def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):
         peer = self.peer
@@ -196,7 +197,7 @@ class Protocol(unittest.TestCase):
         self.app.send(peer.user, 70001)
         peer.accept_sync()
         peer.receive(REQUEST)
-        peer.synchronise()  # as a gateway does that took ours for a restart
+        peer.synchronise()  # as a gateway does that takes our synchronisation for a restart
         peer.send(RESPONSE, head(HEADER, 1))
         self.assertEqual(head(CHUNK, 2, 1), peer.receive(REQUEST)[:12])
         peer.send(REQUEST, head(CONTROL, 1) + big(1))  # shutdown

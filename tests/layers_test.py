@@ -1,4 +1,5 @@
-"""Who includes whom: a service knows another one's headers, never its src/, and looks down (ARCHITECTURE.md)."""
+"""Checks the includes: a service may use the headers of other services, but not their src/, and only those of its own
+or a lower layer (ARCHITECTURE.md)."""
 import graphlib
 import pathlib
 import re
@@ -9,13 +10,13 @@ TOP = pathlib.Path(__file__).resolve().parent.parent
 LIB = TOP / "lib"
 LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_text())[1].split()
 
-# From anywhere one may print, report, read tags and R&D values, add shell commands and register troubleshooting files.
+# Every layer may print, report errors, read tags and R&D values, add shell commands and register troubleshooting files.
 EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaFeaturePrint", "AaSeverity", "AaError", "AaAssert", "AaReport",
              "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaShellAsker", "AaTrbl", "AaTrblCollected"}
-# Further calls upwards, and those that close a circle of services: (service, header): why.
+# Other calls to a higher layer, and calls that close a circle of services. (service, header): reason.
 EXCEPTIONS = {
     ("AaConfigTagThread", "AaStartup"): "an application that a signal stops does not wait for the daemon's tags",
-    ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
+    ("AaErrorCrash", "AaStartupMonitor"): "an application reports its crash to the daemon",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
     ("AaProCommand", "AaNodeStatus"): "a command that ends can change the node's status",
     ("AaProSupervision", "AaStartup"): "a critical thread is missed when a signal ends its application",
@@ -43,7 +44,7 @@ def layer(file):
 
 
 def includes():
-    """(file, what it includes, that header if a service offers it)"""
+    """Returns for each include: the file, the included name, and the header if a service offers it."""
     files = [f for f in LIB.rglob("*") if f.suffix in (".h", ".cpp") and "test" not in f.relative_to(LIB).parts]
     offered = {f.name: f for f in files if f.suffix == ".h" and "src" not in f.relative_to(LIB).parts}
     for file in files:
@@ -52,7 +53,7 @@ def includes():
 
 
 def circle(uses):
-    """Services that use each other in a circle, if these (service, used service) have one."""
+    """Returns a circle of services that use each other, if these pairs (service, used service) contain one."""
     graph = {}
     for user, used in uses:
         graph.setdefault(user, set()).add(used)
@@ -65,7 +66,7 @@ def circle(uses):
 class Layers(unittest.TestCase):
     maxDiff = None
     between = [(file, header) for file, _, header in includes() if header and service(header) != service(file)]
-    # The lowest layer uses nothing above it, not even what everybody may.
+    # The lowest layer uses no other layer, not even the services that all other layers may use.
     calls = [(file, header) for file, header in between if header.stem not in EVERYBODY or layer(file) == 0]
     upwards = [(service(file), header.stem) for file, header in calls if layer(header) > layer(file)]
 

@@ -1,4 +1,4 @@
-"""Prints as LZ4 packets, for a remote syslog server, and searched for a client."""
+"""Prints in LZ4 packets, prints for a remote syslog server, and the search for a text in the prints."""
 import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -35,7 +35,7 @@ def output(mode, port=0, other=False):
 
 
 def listen():
-    """A port, and the datagrams that have come there."""
+    """Returns a port, and a list that grows with the datagrams that arrive there."""
     receiver, datagrams = socket.socket(socket.AF_INET, socket.SOCK_DGRAM), []
     receiver.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8 << 20)
     receiver.bind(("127.0.0.1", 0))
@@ -117,7 +117,8 @@ class RemoteSyslog(unittest.TestCase):
         modules = os.path.dirname(*glob.glob(f"{os.path.dirname(command[-1])}/../lib/*/rsyslog/imudp.so"))
         server = subprocess.Popen([*command, "-n", "-iNONE", "-M", modules, "-f", f"{NODE}/server.conf"])
         self.addCleanup(lambda: (server.kill(), server.wait()))
-        self.assertEqual([1, 0, 2], [self.start(65535), self.start(5514), self.start(5514)])  # before the server is there
+        # The service accepts the address of a server that is not running yet.
+        self.assertEqual([1, 0, 2], [self.start(65535), self.start(5514), self.start(5514)])
         self.assertTrue(wait_for(lambda: ask("print -n hello") is None or "hello" in text(f"{NODE}/server.log")))
         hostile_lines()
         printing("print", 4, "an error", "print", 5, "important")

@@ -1,5 +1,5 @@
-"""Logs as files: on request, in snapshots, for the SYSTEM log, and what a reset leaves for the next start. Also what
-else needs a node with tags of its own."""
+"""Log files: on request, in snapshots, of the SYSTEM log, and those that the next start makes after a reset. Also other
+tests of the log that need a node with special tags."""
 import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -28,7 +28,7 @@ def numbers(name, lines):
 
 
 def members(archive):
-    """{name: text}, without the xz around it."""
+    """Returns the archive's unpacked files: {name: text}."""
     with zipfile.ZipFile(io.BytesIO(archive) if isinstance(archive, bytes) else archive) as packed:
         return {name: (lzma.decompress if name.endswith(".xz") else bytes)(packed.read(name)).decode(errors="replace")
                 for name in packed.namelist()}
@@ -56,7 +56,7 @@ def plain_log(size=0):
 class RuntimeLog(unittest.TestCase):
     def test_forms_sizes_and_refusals(self):
         printing("many", "line", 1, 2000, 0)
-        self.assertTrue(wait_for(lambda: "line t0 n2000" in log()))  # drained, and still there
+        self.assertTrue(wait_for(lambda: "line t0 n2000" in log()))  # the log was output before, and is still in memory
         for name in "rt.log.xz", "one.zip":
             self.assertEqual(0, runtime_log(f"/ram/{name}"))
         self.assertEqual(0, runtime_log("/ram/all", coverage=1))
@@ -88,8 +88,9 @@ class RuntimeLog(unittest.TestCase):
             self.assertEqual(list(range(found[0], found[-1] + 1)) if found else [], found)
             return found
 
-        steady = Dialogue("printing", "send", str(AASYSLOG_CONTROLS_GET_REQ_MSG), "")  # the answer is its greeting
-        for batch in range(12):  # each is less than the storage, however long the consumer has to wait
+        # Dialogue() waits for a first line, which is here the answer.
+        steady = Dialogue("printing", "send", str(AASYSLOG_CONTROLS_GET_REQ_MSG), "")
+        for batch in range(12):  # each batch fits into the storage, however late the consumer reads
             print("many", f"s{batch}", 1, 1000, 100, sep="\t", file=steady.process.stdin, flush=True)
             rising(plain_log())
             self.assertTrue(wait_for(lambda: f"s{batch} t0 n1000" in log()))
@@ -98,8 +99,8 @@ class RuntimeLog(unittest.TestCase):
         reset(tags)
         for found in before, rising(members(f"{FOLDER}/AaSysLog_2.zip")["runtime_DEFAULT.log.xz"]):
             self.assertEqual(12000, found[-1])
-            self.assertGreater(found[0], 1, "the pool has wrapped")
-            self.assertGreater(len(found), 0x40000 // 88, "more than the storage holds")
+            self.assertGreater(found[0], 1, "the oldest prints have to be overwritten")
+            self.assertGreater(len(found), 0x40000 // 88, "the history has to reach further back than the storage")
 
 
 class Snapshot(unittest.TestCase):
@@ -148,7 +149,8 @@ class Postmortem(unittest.TestCase):
         lines = subprocess.check_output(f"unzip -p {FOLDER}/AaSysLog_1.zip runtime_DEFAULT.log.xz | xz -d", shell=True)
         self.assertEqual(list(range(1, 501)), numbers("last", lines.decode()))
         start = log().split("Remaining pm steps: 0")[0].split("AaSysLogInitCe IN")[-1]
-        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", start))  # a busy machine is late
+        # Without the watchdog's error, which a busy machine can cause.
+        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", start))
         reset()
         printing("print", 4, "third run")
         reset()
@@ -202,7 +204,7 @@ class Postmortem(unittest.TestCase):
         self.assertIn("still here", plain_log())
 
     def test_files_of_an_earlier_version(self):
-        def old_print(new):  # of the same size
+        def old_print(new):  # returns the older form, which has the same size
             return struct.pack("H", *struct.unpack_from("I", new, 36)) + new[2:36] + new[40:] + bytes(4)
 
         def age():
@@ -232,7 +234,7 @@ class Postmortem(unittest.TestCase):
         printing("many", "last", 1, 500, 0)
         kill()
         write(f"{system}/systemlog_1.log", b"alarm")
-        for _ in range(3):  # the packing is under way
+        for _ in range(3):  # the node is killed while it packs the logs
             before = inode(system)
             start(SYSTEM)
             self.assertTrue(wait_for(lambda: inode(system) not in (None, before)))

@@ -1,4 +1,4 @@
-"""Log output by SysCom to a node that is not there. Links and gateways complain of it in threads of their own."""
+"""Log output by SysCom to a missing node. Links and gateways log the loss; these lines must not cause more losses."""
 import os, socket, struct, sys, threading, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -28,7 +28,7 @@ class Output(GatewayCase):
     def assertDoesNotFeedItself(self, name, complaint):
         settings = struct.pack("III4sII", 1, 1, SYSCOM, bytes(4), 0, NOWHERE).hex()
         self.print_lines(name, "send", CONTROLS_SET, settings)
-        self.print_lines(f"{name}2")  # meanwhile one line could become many
+        self.print_lines(f"{name}2")  # meanwhile, one complaint could cause many others
         self.assertLess(log().count(complaint), 3)
 
     def assertIsDropped(self, id):
@@ -43,7 +43,7 @@ class Output(GatewayCase):
         slow = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
         slow.bind(path)
         self.addCleanup(os.unlink, path)
-        for _ in range(4):  # one sender alone does not fill it
+        for _ in range(4):  # several senders, because one alone cannot fill the socket
             with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as sender, self.assertRaises(BlockingIOError):
                 sender.setblocking(False)
                 while True:

@@ -1,4 +1,4 @@
-"""Prints of all processes on their way out of a real node: standard output, files, UDP."""
+"""The output of all processes' prints from a real node: standard output, files, UDP."""
 import collections, concurrent.futures, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -15,14 +15,14 @@ LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d
 
 
 class Client:
-    """An application that does what it is told."""
+    """An application that runs the given commands."""
 
     def __init__(self, *where):
         self.process = subprocess.Popen([*where, "printing"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.do()
 
     def do(self, *words):
-        """Lines that it wrote."""
+        """Runs the commands, and returns the lines that the application wrote."""
         print(*words, sep="\t", file=self.process.stdin, flush=True)
         return list(iter(lambda: self.process.stdout.readline().strip(), "."))
 
@@ -32,7 +32,7 @@ class Client:
 
 
 def controls(level, mode, port=0):
-    """Sets the levels and the output; gives the status of the answer."""
+    """Sets the levels and the output. Returns the status of the answer."""
     payload = struct.pack("III4sII", level, level, mode, bytes([127, 0, 0, 1]) if port else bytes(4), port, 0)
     return struct.unpack("I", bytes.fromhex(client.do("send", CONTROLS_SET, payload.hex())[0])[:4])[0]
 
@@ -44,7 +44,7 @@ def send(port, *datagrams):
 
 
 class Receiver:
-    """Takes the node's prints from UDP while it lives."""
+    """Gets the node's prints by UDP inside a with block."""
 
     def __enter__(self):
         self.socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
@@ -59,7 +59,7 @@ class Receiver:
 
     def __exit__(self, *_):
         controls(1, CONSOLE)
-        while self.thread.is_alive():  # after a flood the socket may have no room for the last word
+        while self.thread.is_alive():  # after a flood, the socket may have no room for the end mark
             send(self.port, b"")
             self.thread.join(0.05)
         self.socket.close()
@@ -95,7 +95,7 @@ class Output(unittest.TestCase):
 
     def test_output_to_nowhere_does_not_feed_itself(self):
         self.addCleanup(controls, 1, CONSOLE)
-        complaints = []  # about lost packets, once a minute
+        complaints = []  # lost packets are logged once a minute
         for target in 0x10110777, 0x10120777, 0x77770601:
             since = Since(STARTUP)
             payload = struct.pack("III4sII", 1, 1, 3, bytes(4), 0, target)
@@ -170,9 +170,10 @@ class Filters(unittest.TestCase):
             self.assertFalse(receiver.has("wrn low"))
 
             client.do("post", FREEZE, "00000000")
-            self.assertEqual(0, controls(3, UDP, receiver.port))  # ends that freeze, and must not hinder the next
+            self.assertEqual(0, controls(3, UDP, receiver.port))  # ends the freeze; the next freeze must still work
             read = client.do("post", FREEZE, "00000000", "send", CONTROLS_GET, "")[0]
-            client.do("send", CONTROLS_SET, read[8:], "print", 5, "vip frozen")  # written back, it changes nothing
+            # Writing the same settings again must not end the freeze.
+            client.do("send", CONTROLS_SET, read[8:], "print", 5, "vip frozen")
             client.do("post", UNFREEZE, "00000000", "send", CONTROLS_GET, "", "print", 5, "vip again")
             self.assertTrue(wait_for(lambda: receiver.has("vip again")))
             self.assertFalse(receiver.has("vip frozen"))
@@ -194,7 +195,7 @@ class Trouble(unittest.TestCase):
         flooding = self.client()
         self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
         self.addCleanup(ask, f"rad -w {CONSUMER_RATE} 1")
-        ask(f"rad -w {CONSUMER_RATE} {-100 & 0xFFFFFFFF}")  # one look in a second
+        ask(f"rad -w {CONSUMER_RATE} {-100 & 0xFFFFFFFF}")  # the consumer reads once a second
         flooding.do("many", "flood", 2, 4000, 0)
         ask(f"rad -w {CONSUMER_RATE} 1")
         self.assertTrue(self.is_printed("(SMALL) dropped to LoadLevel1"))
@@ -230,16 +231,16 @@ class Trouble(unittest.TestCase):
         daemon = os.environ["QOX_CE_PID"]
         path = next(line.split()[5] for line in text(f"/proc/{daemon}/maps").splitlines() if "AASYSLOG_SHM" in line)
         with open(path, "r+b", buffering=0) as shared:
-            os.pwrite(shared.fileno(), struct.pack("I", 100), 2060)  # what 100 deaths inside the call leave behind
+            os.pwrite(shared.fileno(), struct.pack("I", 100), 2060)  # as if 100 threads had been killed inside the call
         self.assertTrue(wait_for(lambda: client.do("interrupt", "from a handler") == [] and self.since.has("/from a handler")))
 
     def test_system_prints_leave_room_in_the_message_pool(self):
-        """More of them than the pool holds, while the service takes none."""
+        """Prints more than the pool holds while the service does not read."""
         daemon, words = int(os.environ["QOX_CE_PID"]), "alarm " * 70
         flooding = self.client()
         os.kill(daemon, signal.SIGSTOP)
         print("system", 4500, words, sep="\t", file=flooding.process.stdin, flush=True)
-        select.select([flooding.process.stdout], [], [], 3)  # no longer: the daemon may stand in a lock
+        select.select([flooding.process.stdout], [], [], 3)  # not longer, because the halted daemon may hold a lock
         os.kill(daemon, signal.SIGCONT)
         self.assertEqual(".\n", flooding.process.stdout.readline())
         self.assertTrue(self.is_printed(f"SYSTEM_ERR/EXTLOG/ClimateControl, {words}"))
@@ -336,5 +337,5 @@ class LinuxPrograms(unittest.TestCase):
             self.assertNotIn(missing, since.text)
 
 
-os.environ["QOX_SETTINGS"] = "qox.service.aasyslog.startuplogsize=1000000000"  # it holds the prints of all cases
+os.environ["QOX_SETTINGS"] = "qox.service.aasyslog.startuplogsize=1000000000"  # room for the prints of all cases
 run(nodes=2)

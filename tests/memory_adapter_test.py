@@ -121,7 +121,7 @@ class Adapter(unittest.TestCase):
             self.assertEqual({"1"}, set(re.findall(r"leaking memory - active allocs: (-?\d+)", log())))
             pools = probe.shell("mema -q")
             self.assertEqual(["0", "1", "2"], re.findall(r"Pool Id (\d+)", pools))
-            self.assertNotIn("= -", pools)  # a machine has more than 2 GiB
+            self.assertNotIn("= -", pools)  # sizes above 2 GiB must not become negative
 
     def test_requests_and_the_observer(self):
         started = r"Controller started \(CPID: 0x(\w+); Master EE\)"
@@ -144,7 +144,8 @@ class Adapter(unittest.TestCase):
     def test_the_start_up_delay(self):
         def set_delay(delay):
             self.assertTrue(wait_for(lambda: "succesfully" in ask(f"rad -mw {DELAY:#x} {delay:#x}"), 20))
-            with open(f"{RAM}/../rom/swconfig.txt", "w") as file:  # a new process may look before it is in step
+            # A new process may read the file before it gets the value from the daemon.
+            with open(f"{RAM}/../rom/swconfig.txt", "w") as file:
                 file.write(f"{DELAY:#x}={delay:#x}\n{ENABLE:#x}=1\n")
 
         with Probe() as probe:
@@ -194,7 +195,7 @@ class Adapter(unittest.TestCase):
             probe.shell("mtrace -s OFF")
             probe("free", kept)
             self.assertEqual(0, probe.end())
-        self.assertIn("+ (nil) ", text(f"{RAM}/b").splitlines()[-2])  # no line of account was held back
+        self.assertIn("+ (nil) ", text(f"{RAM}/b").splitlines()[-2])  # the last lines must not stay in a buffer
         self.assertEqual([f"+ {kept:#x} 0x1267", f"+ {freed:#x} 0x1268", f"- {freed:#x}"],
                          re.findall(rf"[+-] (?:{kept:#x}|{freed:#x})\b.*", text(f"{RAM}/b"))[-3:])
 
@@ -203,7 +204,7 @@ class Adapter(unittest.TestCase):
         with Probe(*WRAPPED) as probe:
             self.switch(probe, "ON malloc")
             oldest = probe("malloc", 4710)
-            probe("keep", 11000, 1)  # takes its record over
+            probe("keep", 11000, 1)  # needs so many records that the oldest one is reused
             probe("malloc", 4711)
             probe.shell("mema -d -g /ram/d.gz")
             with gzip.open(f"{RAM}/d.gz", "rt") as file:

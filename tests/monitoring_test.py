@@ -26,7 +26,7 @@ started = []
 
 def until(condition):
     result = wait_for(lambda: condition() or time.sleep(0.05), 40)
-    assert result, "waited in vain:\n" + "\n".join([*sorted(os.listdir(RUNTIME)), *log().splitlines()[-30:]])
+    assert result, "the condition did not become true:\n" + "\n".join([*sorted(os.listdir(RUNTIME)), *log().splitlines()[-30:]])
     return result
 
 
@@ -45,14 +45,14 @@ def stop(how=signal.SIGTERM):
 
 
 def restart(period=1000, quota_file=None, extra="", **settings):
-    """The node anew, with fast monitors whose files last period seconds."""
+    """Starts the node again, with fast monitors that begin a new file every "period" seconds."""
     stop()
     tags = "".join(f'<tag name="qox.service.aasysinfo.{name.replace("_", ".")}" '
                    f'type="{"string" if isinstance(value, str) else "u32"}">{value}</tag>\n'
                    for name, value in (FAST | settings).items())
     write(f"{NODE}/fast.xml", text(f"{NODE}/early.xml").replace("</config>", tags + extra + "</config>"))
     write(f"{NODE}/rom/swconfig.txt", "".join(f"{key}={period}\n" for key in ("0x100AD", "0x100B4", "0x100D9"))
-          + "0x100E1=0\n")  # any share of a core counts as busy: what a process gets is up to the machine
+          + "0x100E1=0\n")  # any share of a core counts as busy, because a loaded machine may give a process little time
     if quota_file:
         write(f"{NODE}/ram/SysinfoQuota.xml", f"<service>{quota_file}</service>")
     os.unlink(f"{NODE}/ready")
@@ -73,7 +73,7 @@ def lines(path):
 
 
 def rows(series):
-    """Of the open file."""
+    """Returns the rows of the file that is being written."""
     return [row for path in files(f"{series}_*.csv") for row in text(path).splitlines()[1:]]
 
 
@@ -87,10 +87,11 @@ def figures(row):
 
 
 def stranger(name, code):
-    """A process that knows nothing of the library."""
+    """Starts a process that does not use the library."""
     os.symlink(sys.executable, f"{NODE}/{name}")
     own = text("/proc/thread-self/comm").rstrip()
-    write("/proc/thread-self/comm", name)  # the child has it from its first moment: the monitors keep the name they find
+    # The child inherits the name, because the monitors keep the first name that they read.
+    write("/proc/thread-self/comm", name)
     try:
         return subprocess.Popen([sys.executable, "-Sc", code], executable=f"{NODE}/{name}", stdin=subprocess.PIPE)
     finally:
@@ -98,7 +99,7 @@ def stranger(name, code):
 
 
 def cover(path, content):
-    """Puts a file in the place of one of the kernel's, for this node alone; gives what rewrites it."""
+    """Replaces a file of the kernel for this node alone. Returns a function that changes its text."""
     own = f"{NODE}/{os.path.basename(path)}"
     write(own, content)
     subprocess.run(["mount", "--bind", own, path], check=True)
@@ -159,7 +160,7 @@ class Monitoring(unittest.TestCase):
             steady.process.terminate()
             self.assertEqual(0, steady.process.wait())
             self.assertIn("Shutting down at EE level", log())
-            self.assertNotIn("is leaking memory", log())  # nor is the open file of its samples told as a leak
+            self.assertNotIn("is leaking memory", log())  # the open file of its samples must not be reported as a leak either
         self.assertIn("- memorySamplingTime             = 1\r\n", ask("sysinfo -c"))
         self.assertNotIn("Uptime", ask("sysinfo -ls"))
 
@@ -170,7 +171,8 @@ class Monitoring(unittest.TestCase):
         os.mkfifo(f"{RUNTIME}/SystemCpu_0002_pipe")
         for number in (2, 3, 4):
             write(f"{BASE}/pm_1/MessagePoolUsage_000{number}_x.csv.xz", "x" * 9000)
-        for series in ("SystemCpu", "SystemMemory", "MessagePoolUsage"):  # each file goes again, so any from 4 on
+        # Any file number from 4 on, because older files are removed again.
+        for series in ("SystemCpu", "SystemMemory", "MessagePoolUsage"):
             until(lambda: files(f"{series}_000[4-9]_*.xz") or files(f"{series}_00[1-9]?_*.xz"))
         self.assertEqual([], files("SystemCpu_999*"))
         for series in ("SystemCpu", "SystemMemory", "ProcessMemory_QOX_*", "MessagePoolUsage"):
@@ -211,10 +213,10 @@ class Monitoring(unittest.TestCase):
         stop()
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", BASE], check=True)
         restart(period=4)
-        until(lambda: rows("SystemMemory"))  # not more than there were: a file lasts for four rows
+        until(lambda: rows("SystemMemory"))  # one row is enough: each file has only four
         subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
-        told = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # lines, by their times
+        told = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # counts the log lines by their times
         until(lambda: told("Failed in AaFileFlush .*/SystemMemory_"))
         samples = told("MemoryCeThread: collected")
         until(lambda: told("MemoryCeThread: collected") > samples + 3)
@@ -270,7 +272,7 @@ class Monitoring(unittest.TestCase):
             return f"cpu  {line(CORES)}" + "".join(f"cpu{core} {line(1)}" for core in range(CORES)) + "intr 0\n"
 
         def tick():
-            """One turn is worth a whole sample, so that it does not matter how seldom this thread runs."""
+            """Adds the ticks of a whole sample, so that it does not matter how rarely this thread runs."""
             ticks = [0, 0]
             while not time.sleep(0.05):
                 ticks[not busy.is_set()] += 10 * os.sysconf("SC_CLK_TCK")
@@ -307,7 +309,7 @@ class Monitoring(unittest.TestCase):
         for tool in ("lxc-ls", "lxc-info"):
             os.chmod(f"{NODE}/{tool}", 0o755)
         restart(lxc_monitoring=1, memory_minimum_days_history=1, memory_maximum_days_history=2)
-        for time in range(3):  # one that comes and goes
+        for time in range(3):  # a container that starts and ends
             write(f"{RUNTIME}/LxcInfo_restless_0001_{time}.csv.xz", "")
         until(lambda: any(re.search(r"\.\d{6}Z;123457;[23]\d;", row) for row in rows("LxcInfo_web*")))
         self.assertEqual([], rows("LxcInfo_mute"))

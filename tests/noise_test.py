@@ -1,4 +1,4 @@
-"""Every address and every listening socket of the daemon takes random and truncated input. Worth a long run under
+"""Every address and every listening socket of the daemon gets random and truncated input. Useful as a long run under
 AddressSanitizer: NOISE_ROUNDS=50 NOISE_SEED=7 AA_SANITIZE=address BUILD_DIR=build-asan ./test -R noise"""
 import contextlib, os, random, socket, sys, unittest
 
@@ -11,7 +11,7 @@ from shell import ask
 
 ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
 SEED = int(os.environ.get("NOISE_SEED", 1))
-MAY_END = {f"0x{AASYSCOM_SOCKET_LINK_CPID:X}"}  # by its protocol any process of the node may remove its last hop
+MAY_END = {f"0x{AASYSCOM_SOCKET_LINK_CPID:X}"}  # it ends with its last hop, which any process of the node may remove
 
 
 def listening(protocol, state):
@@ -26,7 +26,7 @@ class Noise(unittest.TestCase):
             self.assertEqual(b"alive", courier.ask(LOCAL + AASYSCOM_CONTROL_ECHO_CPID, 0x2001, b"alive", 0x2001))
 
     def test_addresses(self):
-        # that order ends any EU, as it should; the door keeps it out of the node
+        # Without the order that ends an EU, because inside a node that order is allowed.
         ids = {id for id, _, _ in MESSAGES} - {AASYSCOM_EU_SHUTDOWN_MSG}
         ids = sorted(ids, key=lambda id: (id == AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, id))
         self.assertGreater(len(ids), 300)

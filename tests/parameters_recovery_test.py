@@ -10,7 +10,7 @@ from node import log, run, wait_for
 
 
 def add_early_tag(node, name, kind, value):
-    """For the processes that start from now on. Gives the function that takes it out again."""
+    """Adds a tag for all processes that start from now on. Returns a function that removes it."""
     path = Path(NODES[node], "early.xml")
     early = path.read_text()
     path.write_text(early.replace("</config>", f'<tag name="{name}" type="{kind}">{value}</tag></config>'))
@@ -19,7 +19,7 @@ def add_early_tag(node, name, kind, value):
 
 def halt(process):
     process.process.send_signal(signal.SIGSTOP)
-    os.waitpid(process.process.pid, os.WUNTRACED)  # its other threads go on, and answer, until then
+    os.waitpid(process.process.pid, os.WUNTRACED)  # until then, its other threads may still answer
 
 
 class Slaves(ConfigTest):
@@ -45,7 +45,7 @@ class Slaves(ConfigTest):
 
     def test_the_heir_of_an_address_does_not_get_its_domains(self):
         asker = self.process(FIRST)
-        # what a killed one leaves
+        # Registers a domain for this address, as if a killed process had used it.
         asker("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, SECOND << 16 | 0x700, 85, 11, 1, 0, 4, 0, 0, 0, 0)
         self.assertEqual([AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG, 0, 85, 0], asker.receive()[:4])
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x700))
@@ -55,7 +55,7 @@ class Slaves(ConfigTest):
     def test_processes_that_die_with_their_daemon_are_forgotten(self):
         self.process(FIRST, 87)
         killed = [self.process(SECOND, 87) for _ in range(2)]
-        os.kill(self.daemon(SECOND), signal.SIGSTOP)  # it has no time to notice
+        os.kill(self.daemon(SECOND), signal.SIGSTOP)  # the daemon cannot notice that the processes end
         for process in killed:
             process.kill()
         self.restart(SECOND)
@@ -66,7 +66,7 @@ class Slaves(ConfigTest):
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 89, 2, 5))
         self.becomes([5], there, "value", key(89, 2))
         for process in (here, there):
-            self.assertEqual([0], process("array", 90, 6000))  # more than a message holds
+            self.assertEqual([0], process("array", 90, 6000))  # too many values for one message
             self.becomes([1], process, "synched", 90)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 90, 5999, 5))
         self.becomes([5], there, "value", key(90, 5999))
@@ -77,7 +77,7 @@ class Slaves(ConfigTest):
         results += here("change", EVERYWHERE, CURRENT | PERSISTENT, 89, 0, 4)
         os.rename(f"{door}-", door)
         self.assertEqual([0] * 5, results)
-        here("change", SECOND, CURRENT, 89, 3, 7)  # newer than what was lost
+        here("change", SECOND, CURRENT, 89, 3, 7)  # newer than the lost value
         self.becomes([[6], [0], [7]], lambda: [there("value", key(89, index)) for index in (1, 2, 3)])
         self.becomes([0], there, "value", key(90, 5999))
         self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
@@ -93,7 +93,7 @@ class Slaves(ConfigTest):
         results = here("change", EVERYWHERE, CURRENT, 75, 1)
         self.becomes([0], there, "synched", 75)
         os.rename(f"{first}-", first)
-        time.sleep(3)  # the other node asks to be taken again, and does not hear the answer
+        time.sleep(3)  # the other node registers again, and does not get the answer
         results += here("change", EVERYWHERE, CURRENT, 75, 2)
         os.rename(f"{second}-", second)
         self.assertEqual([0, 0], results)
@@ -105,9 +105,10 @@ class Slaves(ConfigTest):
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         halt(there)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 5))
-        time.sleep(6)  # the stall itself: the master tells it again meanwhile
+        time.sleep(6)  # the stall itself; meanwhile, the master sends the value again
         os.rename(door, f"{door}-")
-        here("forge", SECOND << 16 | 0x706, MASTER, AACONFIG_RAD_SET_PARAMS_RESP_MSG, 79, 0)  # the first of two
+        # A late answer to the first of two requests.
+        here("forge", SECOND << 16 | 0x706, MASTER, AACONFIG_RAD_SET_PARAMS_RESP_MSG, 79, 0)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 7))
         there.process.send_signal(signal.SIGCONT)
         self.becomes([5], there, "value", key(79, 2))
@@ -139,7 +140,7 @@ class Slaves(ConfigTest):
             self.becomes(True, refused)
         finally:
             os.rename(f"{door}-", door)
-        orphan("forge", slave, slave, AACONFIG_RAD_MASTER_IND_MSG)  # it knows no master, as if none had come
+        orphan("forge", slave, slave, AACONFIG_RAD_MASTER_IND_MSG)  # makes it forget its master
         orphan("domain", 92, 4)
         self.becomes([1], there, "synched", 91)
         self.becomes([1], orphan, "synched", 92)
@@ -172,7 +173,8 @@ class Slaves(ConfigTest):
     def test_a_line_that_was_written_by_hand_stays(self):
         here, path = self.process(FIRST, 78), Path(NODES[SECOND], "rom/swconfig.txt")
         lines = "0x1000a = 7 # by hand\n0x4e0001 = 7\n0x4e0002 = 7\n"
-        for value in ((5,), ()):  # set and restored for all nodes before the line was written
+        # Before the line is written, the parameter is set for all nodes. In the second round, it is restored for all nodes.
+        for value in ((5,), ()):
             there = self.process(SECOND, 78)
             self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 78, 2, *value))
             self.becomes(bool(value), lambda: "0x4e0002" in path.read_text())
@@ -231,7 +233,7 @@ class Master(ConfigTest):
             here = self.process(FIRST, 72)
             self.assertEqual([[0], [88], [one_shot]], [here("value", key(72, index)) for index in (0, 2, 3)])
 
-        # Who outlived the master is in step with the new one.
+        # Processes that were running before the new master have the same values as the master.
         self.becomes(4, slaves_of, 1)
         self.assertEqual([0], here("master", 0x10013, 4))
         self.becomes([4], there, "value", 0x10013)

@@ -24,7 +24,7 @@ class Values(ConfigTest):
         self.assertEqual([78], later("value", key(70)))
         self.assertEqual(3, slaves_of(70))
 
-        # A node without the domain, and a process that could not say goodbye, keep no value from the others.
+        # Neither a node without the domain nor a killed process prevents others from setting values.
         later.end()
         here.kill()
         self.becomes(1, slaves_of, 70)

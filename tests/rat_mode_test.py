@@ -1,4 +1,4 @@
-"""The time services of a node that shares its board: zone and CDMA mode are another's to set, and are followed."""
+"""The time services of a node that shares its board: another node sets zone and CDMA mode, and this node applies them."""
 import os, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))

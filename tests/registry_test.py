@@ -1,4 +1,4 @@
-"""The service registry among the processes of two nodes, and what it and the R&D EUs do with damaged messages."""
+"""The service registry for the processes of two nodes, and damaged messages to it and to the R&D EUs."""
 import os, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -20,7 +20,7 @@ def name(text):
 
 
 def notification(service, minor, scope=0, address=0, listener=FIRST):
-    """As a process of the listener's node reads it."""
+    """Returns the notification as a process on the listener's node reads it."""
     return [AACONFIG_SVC_REG_NOTIF_MSG, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0),
                               "=" if listener == FIRST else OTHER_ORDER)]
 
@@ -111,7 +111,8 @@ class Registry(ConfigTest):
                 self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
 
     def forger(self, service):
-        """Tells the second node's registry of it, and says at which address that one then knows it."""
+        """Returns two functions. known() returns the service's address in the second node's registry; known_after() first
+        sends the registry a forged message."""
         process, registry = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID
         question = [*words(name(service), OTHER_ORDER), 1, 1, GLOBAL]
 
@@ -144,12 +145,13 @@ class Registry(ConfigTest):
         self.becomes(address, known)
         shell("svc -ur gone 1 1")
         self.becomes(0, known)
-        self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0, daemon))  # not heard
+        # The node has the service again, as if the withdrawal had not arrived.
+        self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0, daemon))
         self.process(SECOND)("forge", *(node << 16 | AACONFIG_SVC_REG_CPID for node in (FIRST, SECOND)),
-                             AACONFIG_SVC_REG_RESEND_PUBLIC_MSG)  # as the broker repeats it
+                             AACONFIG_SVC_REG_RESEND_PUBLIC_MSG)  # the broker repeats this request
         self.becomes(0, known)
 
-    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
+    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not contain their byte order")
     def test_a_service_that_moved_is_found_though_its_withdrawal_comes_last(self):
         known, known_after = self.forger("settled")
         former, address = SECOND << 16 | 0x700, FIRST << 16 | 0x700
@@ -162,7 +164,7 @@ class Registry(ConfigTest):
             known_after(former, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 1, registry=registry)
         self.becomes(address, known)
 
-    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
+    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not contain their byte order")
     def test_all_hear_what_the_masters_collector_is_told_late(self):
         process, address = self.process(SECOND), 0x1031 << 16 | 0x700
         process("forge", address, FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG,
@@ -219,7 +221,7 @@ class Registry(ConfigTest):
         neighbour("withdraw", services[1], 1, 1)
         take_over()
         os.rename(f"{door}-", door)
-        self.becomes([[1], [1]], take_over)  # on a slow machine only now
+        self.becomes([[1], [1]], take_over)  # on a slow machine, the services can be offered only now
         for process in (neighbour, listener):
             for service in services:
                 self.becomes([0, 1, address + 1], process, "find", service, 1, 1, GLOBAL)
@@ -239,7 +241,7 @@ class Registry(ConfigTest):
         self.becomes([0, 1, address], neighbour, "find", "kept", 1, 1, CE)
         known_after = self.forger("private")[1]
         shell(f"svc -r private 1 1 {EE} {address}", SECOND)
-        same_id = self.daemon(SECOND)  # as a process there may have
+        same_id = self.daemon(SECOND)  # a process on the other node may have the same id
         self.assertEqual(address, known_after(FIRST << 16 | 0x700, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0, same_id))
 
     def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
@@ -249,7 +251,8 @@ class Registry(ConfigTest):
         offerer("offer", "anew", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
         os.rename(first, f"{first}-")
-        self.becomes(NOT_FOUND, listener, "find", "anew", 1, 1, GLOBAL)  # it has given up the master, and still hears it
+        # The second node no longer reaches the master, but still gets its messages.
+        self.becomes(NOT_FOUND, listener, "find", "anew", 1, 1, GLOBAL)
         offerer("withdraw", "anew", 1, 1)
         offerer("offer", "left", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "left", 1, 1, GLOBAL)
@@ -269,10 +272,11 @@ class Registry(ConfigTest):
         offerer("offer", "early", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "early", 1, 1, GLOBAL)
         os.rename(door, f"{door}-")
-        self.becomes(NOT_FOUND, listener, "find", "early", 1, 1, GLOBAL)  # it has given up the master, and still hears it
+        # The second node no longer reaches the master, but still gets its messages.
+        self.becomes(NOT_FOUND, listener, "find", "early", 1, 1, GLOBAL)
         offerer("offer", "ended", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "ended", 1, 1, GLOBAL)
-        self.restart(FIRST)  # with a new door
+        self.restart(FIRST)  # the new daemon makes a new socket for the link
         os.remove(f"{door}-")
         self.becomes(NOT_FOUND, listener, "find", "ended", 1, 1, GLOBAL)
 
@@ -285,7 +289,7 @@ class Registry(ConfigTest):
         shell(f"svc -s lasting 1 1 {GLOBAL} {listener('address')[0]}")
         self.assertEqual(notification("lasting", 1, GLOBAL, address), listener.receive())
         self.becomes([0, 1, address], listener, "find", "lasting", 1, 1, GLOBAL)
-        # the broker's list of nodes
+        # The broker's list of nodes, without the second node.
         listener("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, 1, FIRST)
         self.assertEqual(notification("lasting", 1), listener.receive())
 

@@ -1,4 +1,4 @@
-"""Two nodes that get all their routes from files, and what a snapshot then tells of SysCom."""
+"""Two nodes that get all their routes from files, and the SysCom files of a snapshot."""
 import lzma, os, re, select, signal, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -50,7 +50,7 @@ FILES = {
 
 
 def hops():
-    """Node ids from 0x3000 on, in the order of their hops' ids."""
+    """Returns the node ids from 0x3000 on, in the order of their hops' ids."""
     return re.findall(r"0x(30..)ffff", shell.ask("hop -c"))
 
 
@@ -63,7 +63,7 @@ class RouteFiles(unittest.TestCase):
                 with open(f"{root(number)}/ram/{name}", "w") as file:
                     file.write(content)
             os.mkfifo(f"{root(number)}/ram/SysComRoute-pipe.xml")
-            if number == 1:  # it learns its node id later
+            if number == 1:  # this node gets its id later
                 subprocess.run(["sed", "-i", "/startup.ownnid/d", f"{root(number)}/early.xml"], check=True)
             start_daemon(number)
         with socket.socket(type=socket.SOCK_DGRAM) as stranger, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM) as other:
@@ -88,7 +88,7 @@ class RouteFiles(unittest.TestCase):
             with self.subTest(hex(nid)), socket.socket(family, kind) as peer, Courier() as courier:
                 (peer.connect if family == socket.AF_UNIX else peer.bind)(address)
 
-                def arrives():  # of UDPCP it is the greeting that does
+                def arrives():  # with UDPCP, the first datagram is only a greeting
                     courier.send(nid << 16 | 0x700, 0x2003, b"ABCD")
                     return select.select([peer], [], [], 0.2)[0] and (peer.recv(99).endswith(b"ABCD") or nid == 0x2002)
                 self.assertTrue(wait_for(arrives, 20))

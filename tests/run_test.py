@@ -1,4 +1,4 @@
-"""The runner: what it promises to those who start nodes with it."""
+"""The runner, as its users see it."""
 import os, re, signal, subprocess, sys, tempfile, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -26,7 +26,7 @@ class Run(unittest.TestCase):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
 
     def on_a_machine(self, script):
-        """Runs a script on a made-up machine, whose /etc is a mount and whose /var/log is $M/log."""
+        """Runs a script on a simulated machine, whose /etc is a mount and whose /var/log is $M/log."""
         with tempfile.TemporaryDirectory(dir=BUILD) as machine:
             make = """mkdir $M/etc $M/log; cp -a /etc/alternatives $M/etc; cp -L /etc/passwd /etc/group /etc/ld.so.cache $M/etc
                       mount --bind $M/etc /etc; mount --bind $M/log /var/log\n"""
@@ -70,7 +70,7 @@ class Run(unittest.TestCase):
         process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
         self.assertIn("node1 is up", process.stdout.readline())
         node = f"{BUILD}/{runs_of(process)[0]}/node1"
-        with open(f"{node}/rom/applications.txt", "w") as file:  # the user's own from now on
+        with open(f"{node}/rom/applications.txt", "w") as file:  # a list of the user's own, which the restart must keep
             file.write("mine;/bin/sh;\"-c 'touch mine'\";0\n")
         os.makedirs(f"{node}/board", exist_ok=True)
         open(f"{node}/board/reboot", "w").close()
@@ -100,7 +100,7 @@ class Run(unittest.TestCase):
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
     def test_it_needs_no_root(self):
         with tempfile.TemporaryDirectory(dir="/tmp") as folder:
-            # Installed, because the checkout may lie where that user cannot enter.
+            # Installed, because the other user may have no access to the checkout.
             subprocess.run(["cmake", "--install", BUILD, "--prefix", folder], check=True, stdout=subprocess.DEVNULL)
             subprocess.run(["chown", "-R", "1000:1000", folder], check=True)
             done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", "bin/qoxrun",
@@ -120,7 +120,8 @@ class Run(unittest.TestCase):
         done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, errors="replace",
                               timeout=90 * PATIENCE)
         self.assertIn("EE level startup  finished.", done.stdout)
-        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", done.stdout))  # a busy machine is late
+        # Without the watchdog's error, which a busy machine can cause.
+        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", done.stdout))
 
     def test_what_cannot_start_says_why_in_one_line(self):
         for command, complaint in (("qoxd missing.xml", "missing.xml: No such file or directory"),
@@ -148,7 +149,7 @@ class Run(unittest.TestCase):
         process = subprocess.Popen([*START, "sh", "-c", "echo runs; exec sleep 900"], text=True, start_new_session=True,
                                    stdout=subprocess.PIPE, stderr=subprocess.PIPE)
         self.assertEqual("runs\n", process.stdout.readline())
-        os.killpg(process.pid, signal.SIGTERM)  # as timeout does
+        os.killpg(process.pid, signal.SIGTERM)  # like the command timeout
         self.assertEqual(("", ""), process.communicate(timeout=45 * PATIENCE))
 
     def test_nothing_is_left_however_it_ends(self):
@@ -156,7 +157,7 @@ class Run(unittest.TestCase):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
             self.assertIn("node1 is up", process.stdout.readline())
             folder = runs_of(process)[0]
-            for _ in range(20):  # an impatient user
+            for _ in range(20):  # as if a user pressed Ctrl-C repeatedly
                 process.send_signal(number)
             process.wait(timeout=45 * PATIENCE)
             rest = lambda: subprocess.run(["pgrep", "-f", folder], capture_output=True).stdout
@@ -164,7 +165,7 @@ class Run(unittest.TestCase):
             if number != signal.SIGKILL:
                 self.assertEqual([], runs_of(process))
             process.stdout.close()
-        subprocess.run([*START, "true"], timeout=90 * PATIENCE)  # removes the folder of the killed one
+        subprocess.run([*START, "true"], timeout=90 * PATIENCE)  # the next run removes the folder of the killed one
         self.assertEqual([], runs_of(process))
 
 

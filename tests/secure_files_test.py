@@ -1,4 +1,4 @@
-"""The encrypted volume and signatures, beside the openssl command. The keys are made anew in the node's own /etc."""
+"""The encrypted volume and signatures, compared with the openssl command. Each run makes new keys in the node's own /etc."""
 import hashlib, os, shutil, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -48,7 +48,7 @@ class EncryptedVolume(Keyed):
         self.addCleanup(server.kill)
         for size in (0, 20480, len(NOISE)):
             put("/ffs/plain", NOISE[:size])
-            # The daemon was started without keys: the clients' ends lie in the volume.
+            # The daemon was started without keys, so only files of the clients are in the encrypted volume.
             hops = ["/ffs/plain", *(f"/{volume}/hop{size}.{n}" for n, volume in enumerate(("safe", "ffs") * 2))]
             ways = (("get", 0x1011), ("put", 0x1011), ("tftpGet", "127.0.0.1"), ("tftpPut", "127.0.0.1"))
             self.assertEqual([0] * 4, [call(*way, *hops[number:number + 2]) for number, way in enumerate(ways)])
@@ -87,7 +87,7 @@ class EncryptedVolume(Keyed):
             self.assertEqual((0, NOISE[:size]), (reader.AaFileGzDecompress("/safe/z", "/ffs/back"), get("/ffs/back")))
 
     def test_zip_archives_are_unpacked_there_but_not_made(self):
-        shutil.rmtree(native("/safe"), ignore_errors=True)  # as before its first file
+        shutil.rmtree(native("/safe"), ignore_errors=True)  # as if the volume had never had a file
         put("/ffs/d/f")
         self.assertEqual([0, 0], [self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/z"), self.files.AaZipContainerExtract("/ffs/z", "/safe/")])
         self.assertEqual((-1, None), (self.files.AaZipContainerCreateArchive("/ffs/d", "/safe/zip"), get("/safe/zip")))
@@ -101,7 +101,7 @@ class EncryptedVolume(Keyed):
                         whole[:8] + NOISE[:256] + whole[264:], whole[:264], whole[:-1]):
             put("/safe/x", damaged)
             self.assertEqual((-1, None), (self.files.AaFileGzCompress("/safe/x", "/ffs/z"), get("/ffs/z")))
-        put("/ffs/f", NOISE[:65536 - 264])  # all fits but the last block
+        put("/ffs/f", NOISE[:65536 - 264])  # only the last block does not fit
         self.assertEqual(-1, self.files.pour("/ffs/f", "/safe/../ffs4/x", "w", 1000))
 
     def test_a_copy_brings_back_what_was_saved_but_nothing_plain(self):

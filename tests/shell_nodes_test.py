@@ -45,7 +45,7 @@ class Nodes(unittest.TestCase):
                         return
 
             self.assertTrue("".join(f"{i:020}\n" for i in range(10000)).encode() == b"".join(c[3][:-1] for c in chunks(0)))
-            frames = [c for c in chunks(1) if c[3]]  # an empty one tells that a slow command still runs
+            frames = [c for c in chunks(1) if c[3]]  # an empty chunk means that a slow command is still running
             self.assertEqual((210000, {b"\x04\x22\x4d\x18"}), (sum(f[2] for f in frames), {f[3][:4] for f in frames}))
 
     def test_all_nodes_and_none(self):
@@ -86,7 +86,7 @@ class Nodes(unittest.TestCase):
             self.assertTrue(wait_for(lambda: far.ask("lines 1 1") == "0\n", 40))
 
     def test_the_ninth_at_a_time_is_refused(self):
-        with Testing(remote=True) as far, Courier() as courier:  # who asks and does not say that he waits on
+        with Testing(remote=True) as far, Courier() as courier:  # a requester that does not confirm that it is still waiting
             request = struct.pack(">120sI", f"tbts -e demo single@{far.pid}".encode(), 0)
             for _ in range(8):
                 courier.send(NODE2 << 16 | AASHELL_SIC_CPID, REQUEST, request, BIG_ENDIAN)
@@ -119,7 +119,7 @@ class Nodes(unittest.TestCase):
 class TestCases(unittest.TestCase):
     def test_from_the_shell(self):
         with Testing() as near:
-            Testing().end()  # it takes the well-known address with it
+            Testing().end()  # the test service's fixed address ends with this application
             self.assertRegex(near.ask("tbts -s"), r"\n2 +demo +Shows how\r\n$")
             self.assertRegex(near.ask("tbts -t demo"), r"\n4 +singleton +not defined!\r\n5 ")
             for line, end in (("-e demo add (u8)1 (u32)2", "test finished successfully"),
@@ -140,7 +140,7 @@ class TestCases(unittest.TestCase):
                 for _ in range(2):
                     self.assertRegex(app.ask("tbts -e demo " + line), end + "\r\n$")
             self.assertRegex(app.ask("tbts -e demo endprocess"), "The process has ended\r\n$")
-        with Courier(ENTER_NODE2) as far:  # every process takes the addresses; the daemon takes them back
+        with Courier(ENTER_NODE2) as far:  # every new process takes over these addresses, and the daemon gets them back
             for address in AATBTS_CPID, AATBTS_CPID_DEPRECATED:
                 request = NODE1 << 16 | address, TBTS_SUBSYSTEM_LIST_REQ_MSG, words(1)
                 answer = wait_for(lambda: far.send(*request) or far.receive(TBTS_SUBSYSTEM_LIST_RESP_MSG, 1))
@@ -152,7 +152,7 @@ class TestCases(unittest.TestCase):
                 self.assertRegex(ask_one("tbts -e plugin passes"), "test finished successfully\r\n$")
                 self.assertRegex(ask_one("tbts -e plugin fails"), "test failed\r\n$")
             courier.ask(LOCAL | AATBTS_CPID, START, struct.pack("=48s48sI", b"plugin", b"endless", 0), COMPLETE)
-            self.assertEqual(0, app.end())  # the stop closes the plug-in while that one runs
+            self.assertEqual(0, app.end())  # the stop closes the plug-in while the test is running
 
     def test_by_message(self):
         service = LOCAL | AATBTS_CPID
@@ -169,7 +169,7 @@ class TestCases(unittest.TestCase):
 
             status, test = start(b"singleton", b"12345678")
             self.assertEqual([(2, 0), (0, test)], [start(b"singleton", new) for new in (b"1", b"abcdefgh")])
-            courier.send(service, RESULT, words(test, 0, 0))  # only the test itself tells its result
+            courier.send(service, RESULT, words(test, 0, 0))  # the service accepts a result only from the test itself
             self.assertEqual(words(test, 0), courier.ask(service, STOP, words(test)))
             self.assertEqual(words(test, 1, 12, 8) + b"abcdefgh", courier.receive(RESULT).payload)
             self.assertEqual(words(test, 1), courier.ask(service, STOP, words(test)))
@@ -177,7 +177,7 @@ class TestCases(unittest.TestCase):
             courier.send(LOCAL | AATBTS_CPID_DEPRECATED, START, struct.pack("=48s48sI", b"demo", b"none", 0))
             self.assertEqual(service := NODE1 << 16 | AATBTS_CPID_DEPRECATED, courier.receive(START + 1).sender)
             self.assertEqual([0, 3], [start(b"single")[0] for _ in range(2)])
-            self.assertEqual(0, last.end())  # while that one runs
+            self.assertEqual(0, last.end())  # the process stops while the test is running
 
 
 os.environ["QOX_SETTINGS"] = "qox.daemon.startup.testport.port=1"  # every process loads the plug-in

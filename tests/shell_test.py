@@ -1,4 +1,4 @@
-"""The debug shell as an operator sees it, and what it survives."""
+"""The debug shell, with ordinary operators and with broken clients."""
 import glob, os, random, re, signal, socket, struct, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -15,7 +15,7 @@ class Shell(unittest.TestCase):
         self.addCleanup(lambda: (application.process.kill(), application.end()))
         self.assertEqual("ready", application.line())
         self.assertTrue(wait_for(lambda: ask(f"pid@{application.pid}") == f"{application.pid}\r\n"))
-        for port, protocol in zip(ports, ("tcp", "udp")):  # threads of their own open them
+        for port, protocol in zip(ports, ("tcp", "udp")):  # the application's threads open them a moment later
             if port:
                 self.assertTrue(wait_for(lambda: f":{port:04X} 00000000:0000 " in text(f"/proc/net/{protocol}")))
         return application
@@ -74,15 +74,15 @@ class Shell(unittest.TestCase):
         with Operator() as operator:
             for command in operator.ask("help -s").split("\r\n")[2:-2]:
                 self.assertRegex(operator.ask(f"{command} -h"), r"\A\r\nNAME:?\r\n", command)
-                # A complaint, and the page or where it is.
+                # An error message, followed by the help page or a hint to it.
                 self.assertRegex(operator.ask(f"{command} -Q"), r"\A(.*\r\n)?\r\nNAME:?\r\n|to show help\.\r\n\Z", command)
 
     def test_clients_in_a_row(self):
         for number in range(20):
             operator = Operator()
             if number == 7:
-                operator.connection.sendall(b"help")  # and gone in the middle of a line
-            elif number == 11:  # reset while the answer is on its way
+                operator.connection.sendall(b"help")  # disconnects in the middle of a line
+            elif number == 11:  # resets the connection before the answer arrives
                 operator.connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
                 operator.connection.sendall(b"help\r\n")
             else:
@@ -91,7 +91,8 @@ class Shell(unittest.TestCase):
 
     def test_operators_wait_in_line(self):
         line = [socket.create_connection(("127.0.0.1", 15007)) for _ in range(8)]
-        admitted = r": 0100007F:3A9F 0100007F:\w+ 01 "  # established; one without a place would hang for good
+        # The operators' established connections. One without a place in the queue would wait forever.
+        admitted = r": 0100007F:3A9F 0100007F:\w+ 01 "
         self.assertTrue(wait_for(lambda: len(re.findall(admitted, text("/proc/net/tcp"))) == len(line), 10))
         for operator in line:
             self.assertEqual(PROMPT, receive(operator, PROMPT))
@@ -115,7 +116,7 @@ class Shell(unittest.TestCase):
         expected = "2: [args] [x]\r\n"
         for target in ("shell", " shell ", number, hex(number), "0" + oct(number)[2:]):
             self.assertEqual(expected, ask(f"args x@{target}"))
-        for target in ("QOX", os.environ["QOX_CE_PID"]):  # the daemon routes on what is for itself
+        for target in ("QOX", os.environ["QOX_CE_PID"]):  # the daemon also routes a command that names the daemon
             self.assertEqual(expected, ask(f"args x@shell@{target}"))
         self.assertEqual("Process 'none' not registered to AaShell\r\n", ask("args@none"))
         words = ask("args" + " 'a" * 60 + "@shell")
@@ -172,7 +173,7 @@ class Shell(unittest.TestCase):
         askers = [socket.socket(socket.AF_UNIX) for _ in range(8)]
         for asker in askers:
             self.addCleanup(asker.close)
-            asker.settimeout(10 * PATIENCE)  # one that finds no place in the line is refused at once
+            asker.settimeout(10 * PATIENCE)  # without a place in the queue, the connection is refused at once
             asker.connect(path)
             asker.sendall(b"pid\0")
         os.kill(application.pid, signal.SIGCONT)
@@ -196,7 +197,7 @@ class Shell(unittest.TestCase):
     def test_an_operator_who_leaves_before_his_profile_begins(self):
         self.application(15104)
         with Operator(15104) as first:
-            first.connection.sendall(b"prof -p\r\n")  # takes minutes
+            first.connection.sendall(b"prof -p\r\n")  # this command takes minutes
             receive(first.connection, b"\n")
             with Operator() as leaving:
                 leaving.connection.sendall(b"prof -p@shell\r\n")
@@ -224,7 +225,7 @@ class Shell(unittest.TestCase):
             for address in (("127.0.0.1", 15007), ("127.0.0.1", 15101), *glob.glob(f"{SOCKETS}*")):
                 family = socket.AF_UNIX if isinstance(address, str) else socket.AF_INET
                 with socket.socket(family) as connection:
-                    connection.connect(address)  # without a time limit: it waits for its turn
+                    connection.connect(address)  # without a time limit, because earlier clients are served first
                     connection.settimeout(5)
                     connection.sendall(data)
         self.assertIn("[args]", ask("args@shell"))

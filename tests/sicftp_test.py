@@ -1,4 +1,4 @@
-"""SicFtp between two whole nodes: the calls, the messages, and peers that lie or die."""
+"""SicFtp between two whole nodes: the calls, the messages, and peers that send wrong data or end."""
 import lzma, os, signal, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -28,7 +28,7 @@ class SicFtp(TransferCase):
         self.await_other_node()
 
     def ask(self, id, payload, cpid=ALICE, format=BIG, words=1):
-        """The words of the other node's answer, and what follows them."""
+        """Returns the result words of the other node's answer, and the bytes behind them."""
         self.call.send(cpid, OTHER << 16 | AAFILE_SICFTP_CPID, id, payload, format)
         answer_id, _, answer = self.call.receive()
         self.assertEqual((id + 1, payload[:239]), (answer_id, answer[:239]))
@@ -118,7 +118,8 @@ class SicFtp(TransferCase):
         self.assertEqual((0, 25000, 20480, 1, 4520, data[20480:] + bytes(4)),
                          self.ask(GET, record("/ram/wire", 20480, order="<"), BOB, LITTLE, words=5))
         self.assertEqual(-6, self.call("remove", OTHER, "/ram/./wire"))
-        self.assertEqual(-6, self.ask(PUT, record("/ram/wire", 0, 0, 1, 0))[0])  # not the download's entry
+        # Refused, because a download is reading this file.
+        self.assertEqual(-6, self.ask(PUT, record("/ram/wire", 0, 0, 1, 0))[0])
         os.truncate(there("/ram/wire"), 20000)
         self.assertEqual((0, 25000, 19000, 1, 1000), self.ask(GET, record("/ram/wire", 19000), words=5)[:5])
         self.assertEqual(0, self.call("remove", OTHER, "/ram/wire"))

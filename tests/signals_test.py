@@ -1,4 +1,4 @@
-"""A signal at any moment of a start or a life ends a process, and soon."""
+"""A signal ends a process soon, at any moment during or after its start."""
 import os, random, signal, subprocess, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -15,7 +15,7 @@ class Signals(unittest.TestCase):
         print("SEED", SEED, end=" ", flush=True)
 
     def hit(self, words, longest, environment=lambda number: {}):
-        """Starts it many times and sends each one to three signals, each within the longest time."""
+        """Starts the program many times, and sends each process one to three signals within "longest" seconds."""
         plans = [[(self.random.uniform(0, longest), self.random.choice([signal.SIGTERM, signal.SIGINT]))
                   for _ in range(self.random.randint(1, 3))] for _ in range(ROUNDS)]
 
@@ -28,7 +28,7 @@ class Signals(unittest.TestCase):
             return process.wait(timeout=15)
 
         with ThreadPoolExecutor(10) as pool:
-            # 0, or the signal itself when it came before the process had its handlers.
+            # 0, or the signal if it arrived before the process had installed its handlers.
             self.assertLessEqual(set(pool.map(one, range(ROUNDS))), {0, -signal.SIGTERM, -signal.SIGINT})
 
     def test_daemon(self):

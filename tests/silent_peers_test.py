@@ -1,5 +1,5 @@
-"""Peers that go without a word while they are sent something, as when their board loses its power, beside others that live
-and read nothing: over the IP gateway, the kernel gateway and a test port."""
+"""Peers that vanish without closing their connection, as after a power failure, are given up. Peers that are alive but do
+not read are kept. Tested over the IP gateway, the kernel gateway and a test port."""
 import os, socket, sys, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -13,7 +13,7 @@ FAR_IP, OWN_IP, TOOL = "10.0.0.77", "10.0.0.1", NODE1 << 16 | 0x6A0
 
 class SilentPeers(Case):
     def join(self, node, address, sic):
-        """A listener, its connection with the gateway's client, and the route."""
+        """Returns a listener, its connection with the gateway's client, and the route."""
         listener = self.plain(address)
         listener.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
         listener.listen()
@@ -24,7 +24,7 @@ class SilentPeers(Case):
         return listener, peer, id
 
     def connect_tool(self, address=HOST):
-        """None while another tool is served."""
+        """Connects a tool to the test port. Returns None while another tool is connected."""
         tool = self.plain(address)
         tool.connect((OWN_IP, 16000))
         tool.sendall(message(0x2001, NODE1 << 16 | ECHO, 0))

@@ -1,4 +1,4 @@
-"""Snapshots of two nodes: the command "log", and collectors and processes that are gone."""
+"""Snapshots of two nodes: the command "log", and collectors and processes that have ended."""
 import os, signal, struct, subprocess, sys, threading, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -12,7 +12,8 @@ from transfer import NODES, here, there
 
 class SnapshotNodes(SnapshotCase):
     def await_answer(self, collector):
-        """A server asks for the users of its collector's node at once, and before this does."""
+        """Waits until the server has got the list of users from its collector's node. It asks for the list at once, so
+        it gets its answer before this request does."""
         collector.ask(collector.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)
 
     def test_all_nodes_into_one_archive_despite_a_dead_process_and_a_vanished_collector(self):
@@ -29,7 +30,7 @@ class SnapshotNodes(SnapshotCase):
 
         def collect():
             self.output = ask("log -a -r -c full -z /ram/all.zip")
-            return "/ram/1021_far.txt" in self.output  # once the nodes have found each other
+            return "/ram/1021_far.txt" in self.output  # works as soon as the nodes have found each other
 
         self.assertTrue(wait_for(collect, 30), self.output)
         size = here("/ram/all.zip").stat().st_size
@@ -52,7 +53,7 @@ class SnapshotNodes(SnapshotCase):
         self.connect()
         collector = dialogue(self, Courier, f"{NODES[1]}/enter")
 
-        def freeze():  # once the nodes have found each other
+        def freeze():  # works as soon as the nodes have found each other
             collector.send(self.server, PREPARE, words(2))
             return collector.receive(PREPARED, 2)
 
@@ -62,7 +63,7 @@ class SnapshotNodes(SnapshotCase):
         self.assertTrue(wait_for(lambda: "delete:a" in self.calls()))
 
     def test_a_node_that_dies_costs_no_long_wait(self):
-        """Neither who collects its files, nor what it was collecting here."""
+        """Neither a collector on this node nor files that the ended node was collecting here have to wait long."""
         self.offer("a", "b")
         self.connect()
         far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
@@ -84,7 +85,7 @@ class SnapshotNodes(SnapshotCase):
 
     def test_a_node_without_broker_that_offers_its_files_by_tftp(self):
         there("/ram/static.txt").write_text("static")
-        for number, node in enumerate(NODES, 1):  # its server answers the station's own addresses only
+        for number, node in enumerate(NODES, 1):  # the TFTP server answers only addresses of the station
             subprocess.run([f"{node}/enter", "ip", "addr", "add", f"192.168.1.{number}/24", "dev", "lan"], check=True)
         far, output = dialogue(self, Courier, f"{NODES[1]}/enter"), []
         far.order("own", AATRBL_STATIC_SERVER_CPID)

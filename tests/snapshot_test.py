@@ -46,9 +46,9 @@ class Protocol(SnapshotCase):
         other, end = dialogue(self, Collector), words(0, 0)
         self.assertEqual([(FROZEN, 2), (OFFERED, 0, "/ram/a", 1)], [self.freeze(2), self.store(1)])
         self.assertEqual([(ERROR, 0), (ERROR, 1)], [unpack(other.ask(self.server, PREPARE, words(2))), unpack(other.ask(self.server, STORE, end, STORED)[:8])])
-        other.send(self.server, STOP, end)  # of what was refused
+        other.send(self.server, STOP, end)  # ends only the refused attempt
         self.assertEqual((OFFERED, 1, "/ram/b", 1), self.store(0))
-        other.send(self.server, STOP, end)  # of whatever there is
+        other.send(self.server, STOP, end)  # without a refused attempt, it ends the current transfer
         self.assertEqual([(FROZEN, 2), ERROR], [unpack(other.ask(self.server, PREPARE, words(2))), self.store(0)[0]])
         self.collector.send(self.server, STOP, end)
         self.assertEqual(OFFERED, unpack(other.ask(self.server, STORE, words(1), STORED)[:4])[0])
@@ -81,13 +81,14 @@ class Protocol(SnapshotCase):
         self.connect()
         collector, server = self.collector, self.server
         self.assertEqual((ERROR, 0), collector.select(server, ["file7"]))
-        self.assertEqual(names, [name for name in collector.names(server) if "memdump" not in name])  # it may come late
+        # Without memdump, which may be offered a moment later.
+        self.assertEqual(names, [name for name in collector.names(server) if "memdump" not in name])
         self.assertEqual((1, 1, 0), unpack(collector.ask(server, LIST, words(2))[:12]))
         for id, payload, answer, status in ((SELECT, words(2, 0, 5000) + bytes(80), PREPARED, ERROR), (SELECT, words(2, 0, 2) + bytes(80), PREPARED, ERROR),
                                             (SELECT, words(2, 0, 1) + b"x" * 80, PREPARED, NO_FILES), (SELECT, b"", PREPARED, ERROR),
                                             (PREPARE, b"x", PREPARED, ERROR), (STORE, b"", STORED, ERROR), (LIST, b"", LISTED, 2)):
             self.assertEqual(status, unpack(collector.ask(server, id, payload, answer))[0], payload)
-        collector.send(server, AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)  # only its own process ends a server
+        collector.send(server, AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)  # a server ends only if its own process asks for it
         self.assertEqual([(NO_FILES, 0), (FROZEN, 1), (FROZEN, 1)], [collector.select(server, ["file7"], coverage) for coverage in (0, 2, 2)])
         self.assertEqual({"file7": b"file7"}, collector.fetch(server))
         self.stop()
@@ -143,7 +144,7 @@ class LogCommand(SnapshotCase):
         dump = here("/ffs4/node_0x1011/app.core.xz")
         dump.parent.mkdir(exist_ok=True)
         dump.write_bytes(b"core")
-        here("/ram/1011_dumps.tar").mkdir()  # no second copy can be made
+        here("/ram/1011_dumps.tar").mkdir()  # the copy in /ram cannot be made
         self.addCleanup(here("/ram/1011_dumps.tar").rmdir)
         self.assertIn("these files stay there: 1011_dumps.tar", ask("log -c minor"))
         output = ask("log -c full -z /ram/own.zip")
@@ -154,7 +155,7 @@ class LogCommand(SnapshotCase):
                 self.assertEqual([b"core"], [dumps.extractfile(each).read() for each in dumps if each.isfile()])
         offered = set(re.findall(r"^\| ?\d+ \|([^| ]+)", ask("regfile"), re.M))
         self.assertLessEqual({"runtime.zip", "trace_msg.bin", "AaConfigRadMasterHistory.log", "NonDefaultRadMasterParams.log"}, offered)
-        # No time server, no allocation tracking, no upload, no capture.
+        # The files of services that this test does not use: time server, allocation tracking, upload, capture.
         unused = r"cpu_profiler_.*|ntp\.conf\.zip|memdump_.*|.*_upload\.zip|aapacketcapture\.zip"
         self.assertEqual([], [name for name in offered - taken if not re.fullmatch(unused, name)])
         self.assertFalse(dump.exists())
@@ -213,7 +214,7 @@ class Profiler(SnapshotCase):
         self.assertEqual([0, 1], [self.do("profile", "-", each) for each in (thread, 999_999)])
         [report] = here("/ram/cpuProfilerSnapshot").iterdir()
         (obstacle := report.with_suffix(".log.xz")).mkdir()
-        self.assertEqual({}, snapshot("cpu_profiler_*"))  # it cannot be packed, and comes later
+        self.assertEqual({}, snapshot("cpu_profiler_*"))  # the report cannot be packed; a later snapshot contains it
         obstacle.rmdir()
         with zipfile.ZipFile(io.BytesIO(snapshot("cpu_profiler_*")["cpu_profiler_troubled.zip"])) as archive:
             [name] = archive.namelist()

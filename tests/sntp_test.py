@@ -39,7 +39,7 @@ class Sntp(unittest.TestCase):
         shutil.copy(SCRIPTED, "/run/sbin/ntpd")
 
     def await_runs(self, kinds):
-        """q for a one-shot run, n for a standard one."""
+        """Waits for these runs of ntpd: q is a one-shot run, n a standard one."""
         now = lambda: "".join("q" if " -q " in run else "n" for run in runs())
         wait_for(lambda: now() == kinds, 20)
         self.assertEqual(kinds, now())
@@ -145,7 +145,7 @@ class Sntp(unittest.TestCase):
         self.assertEqual([0, 4], [self.clocks("stop"), self.clocks("status")])
 
 
-class AfterARestart(unittest.TestCase):  # it runs first
+class AfterARestart(unittest.TestCase):  # its name makes it run first
     setUp, start, await_runs = Sntp.setUp, Sntp.start, Sntp.await_runs
 
     def test_the_ntpd_of_a_killed_daemon_makes_room(self):

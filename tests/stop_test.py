@@ -15,7 +15,7 @@ class Stop(unittest.TestCase):
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
             self.assertLess(time.monotonic() - started, 10 * PATIENCE)
-            # "not found" when it has ended before a busy daemon took note of its start
+            # The line has no "Removed" if the application ended before a busy daemon had registered it.
             self.assertTrue(wait_for(lambda: re.search(rf"removeEE: (Removed )?EE \( pid = {application.pid},", log())))
 
     def test_an_application_stops_by_itself(self):
@@ -78,7 +78,7 @@ class Stop(unittest.TestCase):
                 os.kill(application.pid, signal.SIGTERM)
             output, code = application.end()
             self.assertEqual([], output)
-            self.assertIn(code, (-signal.SIGTERM, 0))  # 0: a busy machine had begun to act on it
+            self.assertIn(code, (-signal.SIGTERM, 0))  # 0: on a busy machine, the services may still have handled the signal
 
     def test_a_forked_worker_ends_alone(self):
         application = Application("stopping", "forking")
@@ -103,13 +103,14 @@ class Stop(unittest.TestCase):
         polling = Application("ordinary", "receives", "polls")
         for application in (good, stubborn, outside, polling):
             self.assertEqual("ready", application.line())
-        for application in (good, stubborn, outside, polling):  # the daemon waits only for those it has heard of
+        # The daemon waits only for applications that it has registered.
+        for application in (good, stubborn, outside, polling):
             self.assertTrue(wait_for(lambda: f"Added EE ( pid = {application.pid}," in log()))
         daemon = int(os.environ["QOX_CE_PID"])
         started = time.monotonic()
         os.kill(daemon, signal.SIGTERM)
         os.kill(daemon, signal.SIGTERM)
-        # On a busy machine the 3 s that they are given may end just behind their functions.
+        # The exit codes are not checked: on a busy machine, the daemon may kill them after 3 s, just after their functions.
         self.assertEqual([["third", "second", "first"]] * 2, [good.end()[0], outside.end()[0]])
         self.assertEqual((["saved"], 7), polling.end())
         self.assertEqual(([], -signal.SIGKILL), stubborn.end())

@@ -1,4 +1,4 @@
-"""A local user who belongs to nobody of the node gets no more than the system means to give."""
+"""Another local user, who is in none of the node's groups, cannot read or disturb the node."""
 import glob, os, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -23,17 +23,17 @@ class Strangers(unittest.TestCase):
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
 
     def test_what_he_may_not_even_read(self):
-        """A pipe's line goes to one reader, a semaphore's wake-up to one sleeper, and a lock needs no right to write."""
+        """Even a reader could do harm: take lines from a pipe or wake-ups from a semaphore, or lock a file."""
         shared = [path for path in glob.glob("/dev/shm/*node1*") if os.path.isfile(path)]
         for path in (*shared, f"{NODE}/ram/aapro_logger_fifo_node1", f"{NODE}/board/lock"):
             self.assertEqual(0, os.stat(path).st_mode & 0o007, path)
 
     def test_names_in_shared_memory_are_not_his(self):
-        """He takes all that a node of this name would use, and holds the lock."""
+        """The other user has already made all names that the node needs in /dev/shm, and holds the node's lock."""
         names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")
-                 if "node1" in name and "SOCKET" not in name]  # those have their threads' ids
+                 if "node1" in name and "SOCKET" not in name]  # the names of sockets contain thread ids
         self.assertLess(50, len(names))
-        names.remove(folder := min(names))  # none that the daemon needs to be a file
+        names.remove(folder := min(names))  # this name becomes a folder; the daemon has to replace it
         code = f"""import fcntl, os, sys
 os.mkdir("/dev/shm/{folder}")
 for name in {names}:
@@ -58,7 +58,8 @@ sys.stdin.read()"""
         self.assertTrue(wait_for(lambda: os.path.exists(ready) or daemon.poll() is not None))
         self.assertIsNone(daemon.poll())
         left = {entry.name for entry in os.scandir("/dev/shm") if entry.stat(follow_symlinks=False).st_uid}
-        self.assertEqual(set(), {name for name in left if not name.startswith("qox-syscom-0.")}, "his full folder made room")
+        self.assertEqual(set(), {name for name in left if not name.startswith("qox-syscom-0.")}, 
+                         "names of the other user are left")
 
 
 run()

@@ -13,7 +13,7 @@ def name(text):
 
 
 def ask(*requests, before=()):
-    """Payload format and bytes of the daemon's answer to each (id, format, payload), or None."""
+    """Sends each (id, format, payload) to the daemon. Returns the format and bytes of each answer, or None."""
     words = [word for number, format, payload in requests
              for word in ("request", hex(number), str(format), payload.hex())]
     application = Application("tags", *before, *words)
@@ -46,7 +46,7 @@ class PublicTags(unittest.TestCase):
         words = []
         for value in range(20):
             words += ["delete", "t.again", "set", "t.again", str(value)]
-        # The last message comes back behind all the others.
+        # The other application's answer arrives after all earlier messages.
         setter = Application("tags", "set", "t.again", "99", *words, "delete", "t.end", "set", "t.mark", "1",
                              "wait", "t.echo", "1", "get", "t.again")
         other = Application("tags", "wait", "t.mark", "1", "get", "t.again", "set", "t.echo", "1")
@@ -88,7 +88,7 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("many", setter.line())
         late = [Application("tags", "get", "many.19999") for _ in range(4)]
         self.assertEqual([(["19999"], 0)] * 4, [application.end() for application in late])
-        # What changes while they are on their way is newer than what the new application has set itself.
+        # A new application sets a tag while it still receives the others. Another application's later value must replace it.
         other = Application("tags", "wait", "eager", "1", "set", "eager", "2")
         self.assertEqual((["there"], 0), Application("tags", "eager", "wait", "eager", "2").end())
         self.assertEqual((["there", "0"], 0), other.end())
@@ -137,7 +137,7 @@ class PublicTags(unittest.TestCase):
         halted = [Application("tags", "halt", "100000") for _ in range(2)]
         for process in halted:
             os.waitpid(process.pid, os.WUNTRACED)
-        question = name("t.any") + struct.pack(">I", 2)  # the daemon answers when it has read all of them
+        question = name("t.any") + struct.pack(">I", 2)  # when the daemon answers, it has read all earlier messages
         used = Application("tags", "request", hex(GET), "2", question.hex(), "pool").end()[0][-1]
         for process in halted:
             process.process.kill()

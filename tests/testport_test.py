@@ -82,7 +82,8 @@ class Server(unittest.TestCase):
 
     def test_a_dump_of_the_stream_shows_no_password(self):
         self.app.ask("rad -w 0x10024 2")
-        secret, shown = b"password" * 4, b"readable" * 4  # wherever a line of the dump begins, a word of it has four letters
+        # The words are repeated, so that four of their letters stand in one line of the dump, wherever the line begins.
+        secret, shown = b"password" * 4, b"readable" * 4
         with connect() as tool:
             stream = message(secret, id=AANET_FTP_CFG_ADDUSER_REQ_MSG) + message(shown)
             for cut in (0, 7, 18, 30):

@@ -1,4 +1,4 @@
-"""TFTP: the node's server and the client calls against real programs, and against peers that play tricks."""
+"""TFTP: the node's server and the client calls against real programs, and with peers that break the protocol."""
 import os, select, socket, struct, subprocess, sys
 from concurrent.futures import ThreadPoolExecutor
 
@@ -33,7 +33,7 @@ def tasks():
 
 
 class Peer:
-    """A socket that answers whoever spoke last."""
+    """A socket that sends its answers to the last sender."""
 
     def __init__(self, test, host="127.0.0.1"):
         self.socket = test.enterContext(socket.socket(socket.AF_INET, socket.SOCK_DGRAM))
@@ -100,12 +100,13 @@ class Server(TransferCase):
         for whitelist, opcode, name, answer in (
                 (None, RRQ, "/ram/open", packet(DATA, 1)), (None, RRQ, "/safe/x", packet(ERROR, 2)),
                 (None, WRQ, "/ram/in", packet(ERROR, 2)), ("192.168.1.3", RRQ, "/ram/open", packet(ERROR, 2)),
-                ("192.168.1.3 any", RRQ, "/ram/open", packet(DATA, 1)), ("192.168.1.3 any", RRQ, "/safe/x", packet(ERROR, 1)),  # it is not there
+                # "/safe/x" does not exist.
+                ("192.168.1.3 any", RRQ, "/ram/open", packet(DATA, 1)), ("192.168.1.3 any", RRQ, "/safe/x", packet(ERROR, 1)),
                 ("192.168.1.3 192.168.1.2", WRQ, "/ram/in", packet(ACK, 0))):
             if whitelist:
                 self.call("tagText", f"{TAGS}server.{'get' if opcode == RRQ else 'put'}whitelist", whitelist)
 
-            def is_answered():  # once the daemon has the tag
+            def is_answered():  # as soon as the daemon has the new tag
                 client = Peer(self, "192.168.1.2")
                 first = client.ask(texts(opcode, name, "octet"), ("192.168.1.2", 69))
                 client.send(packet(ERROR, 0))
@@ -131,7 +132,7 @@ class Server(TransferCase):
 
     def test_an_upload_is_whole_or_gone(self):
         self.small_volume(here("/ram/small"))
-        for size in (32769, 100_000):  # only the last byte is too much, and much more
+        for size in (32769, 100_000):  # one byte too much, and much more
             make(here("/ram/much"), size)
             self.assertEqual([WRITE_ERROR, 3, "Disk full."],
                              self.call("tftpPutExt3", "127.0.0.1", "/ram/much", "/ram/small/f", 512, 20, 0))
@@ -163,7 +164,7 @@ class Server(TransferCase):
         self.assertTrue(wait_for(lambda: not here("/ram/silent").exists(), 20))
 
     def test_a_flood_of_requests_is_bounded(self):
-        """And leaves something to other hosts."""
+        """The flood of one host also leaves transfers for other hosts."""
         make(here("/ram/wanted"), 1)
         subprocess.run("ip addr add 192.168.1.4/32 dev lo", shell=True, check=True)
         clients = [Peer(self) for _ in range(200)]
@@ -182,7 +183,7 @@ class Client(TransferCase):
         self.call("tagOwn", TAGS + "client.port", port)
 
     def begin(self, *call):
-        """The request that the call sends, and a socket of the server's transfer that answers it."""
+        """Returns the request that the call sends, and a socket that answers it as the server's transfer."""
         listener, task = Peer(self), Peer(self)
         self.use_port(listener.address[1])
         self.call.begin(*call)
@@ -214,7 +215,7 @@ class Client(TransferCase):
         accepted = texts(OACK, "blksize", 8)
 
         def swap(peer, own, others):
-            """A hundred at a time: one by one, each would wait twice until a busy machine has a processor for it."""
+            """Exchanges 100 packets at a time, because one at a time would take too long on a busy machine."""
             for first in range(0, len(own), 100):
                 for sent in own[first:first + 100]:
                     peer.send(sent)

@@ -31,7 +31,7 @@ def request(target, ids=(ID,), ranges=(), heavy=(), mode=1, type=1, format=0, or
 
 
 def records(data):
-    """Sender, receiver, id and payload of each."""
+    """Returns sender, receiver, id and payload of each record."""
     found = []
     while data:
         head = re.match(b"\0\0\5\0nmap\0\x16\0(.{21})\0\x16\0(.{21})\0\4\0N/A\0\7\0(.{6})\0\0{8}[{].{11}(.{4})", data, re.S)
@@ -53,7 +53,7 @@ class Case(unittest.TestCase):
         return unpack(client.ask(CONTROLLER, CONFIGURE, payload, CONFIGURED, apf=2))[0]
 
     def indications(self):
-        """Direction, sequence number and payload of those that have come."""
+        """Returns direction, sequence number and payload of the indications that have arrived."""
         found = []
         while message := self.client.receive(INDICATION, 0):
             found.append((*struct.unpack(">II", message.payload[4:12]), message.payload[48:]))
@@ -62,7 +62,7 @@ class Case(unittest.TestCase):
 
 class Trace(Case):
     def test_an_indication(self):
-        native = request(0x10110001, order="=")  # the task is replaced by the sender's
+        native = request(0x10110001, order="=")  # the controller replaces the CPID by the requester's
         self.assertEqual(words(0), self.client.ask(CONTROLLER, CONFIGURE, native, CONFIGURED))
         self.client.send(self.client.address, ID, b"ABCD")
         message = self.client.receive(INDICATION)
@@ -74,7 +74,7 @@ class Trace(Case):
 
     def test_passwords_are_not_traced(self):
         change_password = AANET_USER_CHANGE_PASSWD_REQ_MSG
-        for format in (0, 2):  # as an indication, in the log
+        for format in (0, 2):  # 0: as an indication, 2: in the log
             self.assertEqual(0, self.configure(ids=(change_password,), format=format))
             self.client.send(self.client.address, change_password, b"\x5a" * 32)
             self.assertEqual(b"\x5a" * 32, self.client.receive(change_password).payload)
@@ -113,7 +113,7 @@ class Trace(Case):
                                 ({"ids": ()}, 19), ({"ranges": [(0, 5)]}, 19), ({"ranges": [(6, 5)]}, 19), ({"heavy": [(ID, 1)]}, 19)):
             self.assertEqual(status, self.configure(**options), options)
         self.assertEqual(words(19), self.client.ask(CONTROLLER, CONFIGURE, bytes(8), CONFIGURED))
-        self.client.send(CONTROLLER, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG)  # only the daemon ends it
+        self.client.send(CONTROLLER, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG)  # only the daemon may end the service
         self.assertEqual(0, self.configure(ranges=[(0x7100, 0x71FF), (0, 0), (0x7180, 0x72FF), (5, 6)], ids=(0x7200, ID, ID), heavy=[(9, 2), (ID, 2), (ID, 4)]))
         status = self.client.ask(CONTROLLER, STATUS)
         self.assertEqual(struct.pack(">II", 0, 2) + request(self.client.address, ranges=[(0x7100, 0x72FF), (5, 6)], heavy=[(ID, 4)]) +
@@ -158,7 +158,8 @@ class Trace(Case):
 
     def test_requesters_that_have_ended_make_room(self):
         for requester in [dialogue(self, Courier) for _ in range(4)]:
-            self.assertEqual(0, self.configure(requester, format=2))  # into the log, which never ends
+            # With format 2, the client is the log, which never ends.
+            self.assertEqual(0, self.configure(requester, format=2))
             requester.end()
         self.assertEqual(0, self.configure())
         self.assertEqual(8 + 5 * 664, len(self.client.ask(CONTROLLER, STATUS)))
@@ -252,7 +253,7 @@ class LogCollector(Case):
         for word in ("first", "second"):
             printer.order("print", f"numbered-{word}", 300)
             self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 60), os.listdir(self.folder))
-            with contextlib.suppress(OSError):  # the collector may write meanwhile
+            with contextlib.suppress(OSError):  # the collector may write at the same time
                 (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
         self.stop()
 
@@ -274,7 +275,8 @@ class LogCollector(Case):
         self.assertEqual(0, self.stop())
         kept = records(self.contents("bin"))
         sender = f"0x10/0x11/Task:0x{self.client.address & 0xFFFF:04X}"
-        here = [payload for payload in payloads if payload in [record[-1] for record in kept]]  # a burst may lose some
+        # Only those that were recorded, because messages of a burst may get lost.
+        here = [payload for payload in payloads if payload in [record[-1] for record in kept]]
         self.assertEqual([(sender, "0x10/0x11/Task:0x0612", ID, payload) for payload in here], kept)
         self.assertEqual(payloads[-1], here[-1])
         self.assertLess(len(kept), 14)

@@ -1,4 +1,4 @@
-"""UDPCP between two nodes that nothing else joins, and in an application."""
+"""UDPCP between two nodes without another connection, and in an application."""
 import itertools, os, random, select, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -8,7 +8,7 @@ from node import Application, log, run, wait_for
 
 class Nodes(GatewayCase):
     def test_every_size_returns_and_routes_leave_nothing(self):
-        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # the task stays
+        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # UDPCP's thread stays after the first route
         before = self.node.holdings()
         self.join(UDPCP)
         self.assertEveryPayloadSizeReturns()
@@ -21,7 +21,8 @@ class Nodes(GatewayCase):
         self.assertHoldsNoMoreThan(before)
 
     def join_over(self, network):
-        """The nodes; network(datagram, node) returns the pairs that arrive then."""
+        """Connects two nodes and returns them. network(datagram, node) is called for each datagram, and returns the pairs
+        (datagram, node) to deliver."""
         nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
         for node, other, side in zip(nodes, nodes[::-1], sides):
             node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
@@ -40,7 +41,8 @@ class Nodes(GatewayCase):
 
     def test_datagrams_lost_doubled_and_swapped(self):
         def network(datagram, to, chance=random.Random(1), late=[]):
-            fate, is_sync = chance.random(), datagram[8:10] == bytes(2)  # a stale one is a new beginning to anybody
+            # Never delayed, because any sync restarts the connection.
+            fate, is_sync = chance.random(), datagram[8:10] == bytes(2)
             due = [(datagram, to)] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
             late += [(datagram, to)] * (0.04 < fate < 0.25 and not is_sync)
             return due
@@ -68,7 +70,7 @@ class Nodes(GatewayCase):
     def test_peers_that_are_switched_off_hold_up_no_other(self):
         node, before = self.node, log().count("Could not send all data")
         self.join(UDPCP)
-        nobody = range(0x2000, 0x2020)  # what is sent to them waits in the kernel for their hardware address
+        nobody = range(0x2000, 0x2020)  # no host has these addresses, so datagrams wait in the kernel for a hardware address
         for nid in nobody:
             node.add(Route((node.ip, 4100), (f"10.0.0.{100 + nid % 256}", 4100), nid << 16 | 0xFFFF, UDPCP))
         node.supervise(last := node.routes()[-1].id)

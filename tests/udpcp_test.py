@@ -49,14 +49,14 @@ class Case(GatewayCase):
         return datagram
 
     def assertAnswers(self, packets, answers):
-        """And no others: the socket has read them all when it answers another sender's sync."""
+        """Checks that exactly these answers arrive. When the other sender's sync is answered, all packets have been read."""
         self.put(*packets)
         (marker := self.peer()).sendto(SYNC, OWN)
         marker.recv(100)
         self.assertEqual(answers, list(iter(lambda: select.select([self.plain], [], [], 0)[0] and self.plain.recv(100), [])))
 
     def assertDelivered(self, *payloads):
-        """And nothing else."""
+        """Checks that the application has received exactly these payloads."""
         self.put(SYNC, packet(1, b"end", flags=DATA | NO_ACK))
         self.assertEqual(list(payloads), list(iter(lambda: self.node.receive(0x2222).payload, b"end")))
 
@@ -73,7 +73,7 @@ class Sending(Case):
         self.assertEqual((bytes.fromhex("00000000 5000 03 01 0001 0BC8"), fragments(1, data)), (sent[1][:12], sent))
         self.put(ack(sent[0]), ack(sent[2]), ack(packet(1, amount=3, number=200)), ack(packet(2, amount=3, number=1)),
                  ack(sent[1]) + b"x")
-        while [self.plain.recv(2000), self.plain.recv(2000)] != [sent[1]] * 2:  # at last it repeats alone
+        while [self.plain.recv(2000), self.plain.recv(2000)] != [sent[1]] * 2:  # in the end, only this fragment is sent again
             pass
         self.put(ack(sent[1]))
 
@@ -123,19 +123,19 @@ class Sending(Case):
             self.node.burst(deaf.address, 1, 40, 20000)
             for _ in range(40):
                 self.node.send(SOMEBODY, 1, bytes(1000))
-            self.node.routes()  # the gateway has seen them
+            self.node.routes()  # when the gateway answers, it has handled all earlier messages
             for _ in range(41):
                 self.put(ack(self.new()))
 
     def test_many_first_bursts_leave_the_others_room(self):
-        """A busy machine may see them only when the first peers have been given up, which gives the others more."""
+        """Several attempts: on a busy machine, the first peers may already be given up, which leaves the others more room."""
         def pool():
             nobody = range(0x2000, 0x2018)
             routes = [self.node.add(Route((HOST, 4022), self.peer().getsockname(), nid << 16 | 0xFFFF, UDPCP))
                       for nid in nobody]
             for nid in nobody:
                 self.node.burst(nid << 16 | ECHO, 1, 60, 1000)
-            self.node.routes()  # the gateway has seen them
+            self.node.routes()  # when the gateway answers, it has handled all earlier messages
             used = self.node.call("pool")
             for route in routes:
                 self.node.remove(route)
@@ -149,7 +149,8 @@ class Sending(Case):
         route = node.add(Route((HOST, 4022), kept.getsockname(), 0x1401FFFF, UDPCP))
         for _ in range(20):
             node.burst(0x14010700, 1, 5, 60000)
-            node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))  # the gateway has seen them
+            # When the gateway answers, it has handled all earlier messages.
+            node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))
             self.assertLess(node.call("pool"), 55)
         self.assertEqual(1, node.remove(route))
         self.assertHoldsNoMoreThan(before)
@@ -169,20 +170,20 @@ class Sending(Case):
         for _ in range(4):
             self.plain.recv(100)
         self.node.burst(0x14010700, 1, 35, 60000)
-        self.node.routes()  # the gateway has seen them
+        self.node.routes()  # when the gateway answers, it has handled all earlier messages
         self.assertLess(self.node.call("pool"), 32)
         self.node.burst(deaf.address, 1, 22, 60000)
         self.node.send(SOMEBODY, 1, b"now")
         self.assertEqual(packet(2, b"now"), idle.recv(100))
 
     def supervise_a_route_for_bursts(self):
-        """The usual one serves only one application, and that is slow where the machine is busy."""
+        """Replaces the usual route, which serves only one application: that is too slow on a busy machine."""
         self.node.remove(self.route)
         self.route = self.node.add(Route(OWN, self.plain.getsockname(), 0x1301FFFF, UDPCP))
         self.node.supervise(self.route)
 
     def answer_again(self):
-        """For messages that need no acknowledgement, which tell nothing about the peer."""
+        """Answers only the sync. The messages need no acknowledgement, so they show nothing about the peer."""
         while select.select([self.plain], [], [], 0)[0]:
             self.plain.recv(100)
         self.node.burst(SOMEBODY, 1, 2, 0, mtm=1)
@@ -190,36 +191,36 @@ class Sending(Case):
             pass
         self.put(ack(SYNC))
         self.assertEqual(UP, self.node.link_event()[1])
-        while self.plain.recv(100)[8:10] != b"\0\2":  # then the first has been dealt with
+        while self.plain.recv(100)[8:10] != b"\0\2":  # until the second message arrives
             pass
 
     def given_up(self, id):
         return len([drop for drop in self.node.drops() if drop.id == id])
 
     def test_a_peer_that_answers_but_takes_nothing_holds_up_no_sender(self):
-        """Its node may be short of room."""
+        """A peer does that while its node is short of room."""
         self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
         self.answer_again()
         self.node.burst(SOMEBODY, 0x2001, 35, 60000)
-        for _ in range(2):  # the first is sent again when the others have been dealt with
+        for _ in range(2):  # the message is sent again only after all others have been handled
             while self.plain.recv(100)[7:10] != b"\0\0\3":
                 pass
         self.assertGreater(self.given_up(0x2001), 15)
 
     def test_a_peer_that_was_silent_gets_floods_without_acknowledgement(self):
-        """It may never get another message."""
+        """A peer that gets only such messages acknowledges none, so its earlier silence must not count against it."""
         self.supervise_a_route_for_bursts()
         for id, event in ((0x2002, SETUP_FAILED), (0x2003, LOST)):
             self.node.send(SOMEBODY, 1)
             self.assertEqual(event, self.node.link_event()[1])
             self.answer_again()
             self.node.burst(SOMEBODY, id, 35, 60000, mtm=1)
-            self.node.routes()  # the gateway has seen them
+            self.node.routes()  # when the gateway answers, it has handled all earlier messages
             self.assertLess(self.given_up(id), 15)
-            self.assertTrue(wait_for(lambda: self.node.call("pool") < 10))  # and they have left
+            self.assertTrue(wait_for(lambda: self.node.call("pool") < 10))  # all messages have been sent
 
 
 class Receiving(Case):
@@ -260,7 +261,7 @@ class Receiving(Case):
 
     def test_a_sender_never_gets_all_acks_for_what_was_thrown_away(self):
         a, b, c = fragments(1, data := os.urandom(30), 10)
-        self.assertAnswers([a, SYNC, b, c, c], [ack(a), ack(SYNC), ack(b)])  # a sync that the network has doubled
+        self.assertAnswers([a, SYNC, b, c, c], [ack(a), ack(SYNC), ack(b)])  # a sync that the network has duplicated
         self.assertAnswers([a, c], [ack(a), ack(c, DUPLICATE)])
         a, b = fragments(777, bytes(20), 10)
         self.assertAnswers([a], [ack(a)])
@@ -270,7 +271,7 @@ class Receiving(Case):
 
     def test_floods_of_first_fragments(self):
         before = self.node.holdings()
-        for id in range(1, 5001):  # one sender, then more than are remembered
+        for id in range(1, 5001):  # first from one sender, then from more senders than the gateway remembers
             with socket.socket(type=socket.SOCK_DGRAM) as stranger:
                 stranger.settimeout(20 * PATIENCE)
                 stranger.bind((f"127.1.{id >> 8}.{id & 255}", 0))
@@ -304,9 +305,10 @@ class Receiving(Case):
         usual = memory()
         self.addCleanup(memory, usual)
         used = int(text(f"/proc/{daemon}/statm").split()[0]) * resource.getpagesize()
-        memory((used + (1 << 20), usual[1]))  # enough for all that runs, but not for a thread's stack
+        memory((used + (1 << 20), usual[1]))  # enough for the running threads, but not for another stack
         routes = [Route((HOST, port), (HOST, port + 1), port << 16 | 0xFFFF, UDPCP) for port in range(0x2000, 0x2020, 2)]
-        refused = next(route for route in routes if self.node.register(route)[0])  # ended threads left some stacks
+        # The first routes may reuse stacks of ended threads.
+        refused = next(route for route in routes if self.node.register(route)[0])
         memory(usual)
         self.assertEqual(0, self.node.register(refused)[0])
 

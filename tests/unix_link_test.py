@@ -1,4 +1,4 @@
-"""The UNIX-socket link: between two nodes that have no other way, and against plain sockets."""
+"""The UNIX-socket link: between two nodes without another connection, and against plain sockets."""
 import errno, os, re, socket, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -33,7 +33,7 @@ class UnixLink(unittest.TestCase):
         return plain
 
     def connect(self, nid):
-        """As that node's client; it returns when node 1 serves the connection."""
+        """Connects as the client of node nid, and returns when node 1 serves the connection."""
         peer = self.plain()
         self.assertTrue(wait_for(lambda: peer.connect_ex(f"/run/0x1011_{nid:#x}_uds") == 0))
         peer.send(message(0x2001, self.node.address, nid << 16 | 0x700))
@@ -52,7 +52,7 @@ class UnixLink(unittest.TestCase):
                 self.assertTrue(wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 20))
                 self.app.send(other.address, 3 << 20)
                 self.assertEqual(3 << 20, other.receive()[2])
-                with Node() as fresh:  # no late echo waits in its queue
+                with Node() as fresh:  # a new application, whose queue contains no late answers
                     self.assertEqual(200, fresh.echo(0x1021, 200, 0, 328))
 
     def test_the_table_and_its_listing(self):
@@ -72,7 +72,8 @@ class UnixLink(unittest.TestCase):
         self.assertIn("Printed to the system log.", shell.ask("udslink -s"))
         self.assertTrue(wait_for(lambda: f"RouteId#{wide} LSic:0x0 RSic/Bits:0x1301FFFF/16" in log()))
         first, second = self.connect(0x1301), self.connect(0x1302)
-        first.send(message(0x2002, 0x13030700, 0x13010700))  # back is no way: it would come again and again
+        # The only route leads back to the sender, where the message would circle.
+        first.send(message(0x2002, 0x13030700, 0x13010700))
         self.assertTrue(wait_for(lambda: (0x2002, 2) in [(drop.id, drop.major) for drop in self.node.drops()]))
         for receiver, peer, then_removed in ((0x13010700, first, wide), (0x13010700, second, narrow), (0x13030700, first, shared)):
             self.node.send(receiver, 0x2003, b"ABCD")
@@ -114,7 +115,7 @@ class UnixLink(unittest.TestCase):
             self.assertEqual(8016, len(peer.recv(9999)))
 
     def test_nothing_is_kept_of_a_peer_that_is_gone(self):
-        """Its socket would keep the network of a killed node."""
+        """An open socket would keep a killed node's network namespace alive."""
         self.route(0x1306FFFF, 16, 0x1306FFFF, SERVER)
         self.connect(0x1306).close()
         connected = re.compile(r" 03 +\d+ /run/0x1011_0x1306_uds$", re.M)

@@ -1,4 +1,4 @@
-"""Time zones. The daylight-saving change is a real one, of a zone that is made for it."""
+"""Time zones. A zone made for this test has a real daylight-saving change."""
 import glob, itertools, os, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
@@ -50,7 +50,7 @@ class Zones(unittest.TestCase):
         self.assertEqual([[120, 30]] * 3, [clocks("zone")[:2] for clocks in (former, other, setter)])
 
     def set_zone_that_changes_soon(self):
-        """The moment of the change. A loaded machine may take longer to set the zone than it was given."""
+        """Returns the time of the change. Tries again if a loaded machine set the zone too late."""
         rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%M:%Su {save}\n", time.gmtime(at))
         for attempt in itertools.count(1):
             begin, name = int(time.time()) + 3 * attempt, f"Soon{attempt}"

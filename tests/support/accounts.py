@@ -36,7 +36,7 @@ def rights(path):
 class Case(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        """Nothing here may reach the machine's accounts."""
+        """Checks that the tests cannot change the machine's own accounts."""
         mounts = {line.split()[4]: line.split(" - ")[1].split()[:2] for line in text("/proc/self/mountinfo").splitlines()}
         assert "QOX_SEALED" in os.environ
         assert [mounts.get(path) for path in ("/etc", "/root", "/home")] == [["tmpfs", name] for name in ("qox-etc", "run", "run")]

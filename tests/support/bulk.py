@@ -47,7 +47,7 @@ class Bulk(Dialogue):
         assert self.call("send", receiver, id, size) == (1,)
 
     def receive(self, seconds=20 * PATIENCE):
-        """Id, sender and size of the next message, which has to be large and whole; None when none comes."""
+        """Returns id, sender and size of the next message, which must be large and complete, or None if none arrives."""
         fields = self.call("receive", int(seconds * 1e6))
         assert not fields or fields[3], f"damaged: {fields}"
         return fields[:3] or None

@@ -34,7 +34,7 @@ def file(node, path):
 
 
 class Process:
-    """tests/apps/config.cpp: a call gives the numbers of its answer."""
+    """The application tests/apps/config.cpp. A call runs a command and returns the numbers of the answer."""
 
     def __init__(self, node):
         self.process = subprocess.Popen([f"{NODES[node]}/enter", "config"], stdin=subprocess.PIPE,
@@ -66,7 +66,8 @@ class Process:
 
 class ConfigTest(unittest.TestCase):
     def becomes(self, expected, get, *words):
-        """Asks ever more rarely: each question takes time from those who are waited for."""
+        """Repeats the question until its answer is the expected one. The pauses grow, because each question costs the
+        processes time."""
         deadline, pause = time.monotonic() + 20 * PATIENCE, 0.005
         while (result := get(*words)) != expected and time.monotonic() < deadline:
             time.sleep(pause := min(2 * pause, 0.2))

@@ -1,4 +1,4 @@
-"""Applications that a test talks to line by line, and one of them that exchanges messages for it."""
+"""Applications that run a test's orders, one a line, and one of them that exchanges messages for a test."""
 import collections, os, struct, subprocess
 
 from ids import *
@@ -17,8 +17,8 @@ def unpack(payload):
 
 
 class Dialogue:
-    """A program of build/apps that says one line when it is up, answers each line with one, and stops at the end
-    of its input."""
+    """A program of build/apps that writes one line when it is up, answers each line with one line, and stops at the
+    end of its input."""
 
     def __init__(self, *command):
         group = int(os.environ["QOX_CE_PID"])
@@ -44,14 +44,14 @@ class Dialogue:
         self.end()
 
     def end(self):
-        """Its exit code."""
+        """Ends the application, and returns its exit code."""
         if not self.process.stdout.closed:
             self.process.communicate(timeout=60 * PATIENCE)
         return self.process.returncode
 
 
 def dialogue(test, kind=Dialogue, *command):
-    """One that ends with the test."""
+    """Starts an application that ends with the test."""
     partner = kind(*command)
     test.addCleanup(partner.end)
     return partner
@@ -59,7 +59,7 @@ def dialogue(test, kind=Dialogue, *command):
 
 class Courier(Dialogue):
     def __init__(self, *before):
-        """before: words that bring it into another node."""
+        """before: the words that start a command in another node."""
         super().__init__(*before, "courier")
         self.address = int(self.greeting)
 
@@ -67,12 +67,12 @@ class Courier(Dialogue):
         self.order("send", id, apf, receiver, payload.hex())
 
     def receive(self, id=0, seconds=60 * PATIENCE):
-        """The next message, or the next of this id; None when none comes."""
+        """Returns the next message, or the next one with this id, or None if none arrives."""
         fields = self.order("receive", int(seconds * 1e6), id).split(" ")
         return Message(*map(int, fields[:3]), bytes.fromhex(fields[3])) if fields[0] else None
 
     def ask(self, receiver, id, payload=b"", answer=None, apf=0):
-        """The payload of the answer, whose id is the request's plus one unless it is named."""
+        """Sends a request and returns the payload of the answer. By default, the answer's id is the request's plus one."""
         self.send(receiver, id, payload, apf)
         message = self.receive(answer or id + 1)
         assert message, f"no answer to {id:#x} from {receiver:#x}"

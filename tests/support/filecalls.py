@@ -1,4 +1,4 @@
-"""For tests of the file service: self.files.AaFileCopy("/ram/a", "/ram/b") is that call in an application."""
+"""For tests of the file service: self.files.AaFileCopy("/ram/a", "/ram/b") makes this call in an application."""
 import os, pathlib, subprocess, unittest
 
 from node import PATIENCE
@@ -31,7 +31,7 @@ def put(path, content=b"text"):
 
 
 def get(path):
-    """None for what is not there."""
+    """Returns the file's content, or None if it does not exist."""
     return native(path).read_bytes() if os.path.lexists(native(path)) else None
 
 

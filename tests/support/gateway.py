@@ -14,7 +14,7 @@ from node import OTHER_ORDER, PATIENCE, text, wait_for
 UDP, UDPCP, TCP, SCTP = 1, 2, 3, 4
 SERVER, CLIENT, FIRST_CONNECTED = 1, 2, 4
 UP, SETUP_FAILED, CLOSED, LOST, REJECTED = range(5)
-NODE1_GATEWAY = 0x1011 << 16 | AASYSCOM_GW_CPID  # as other nodes address it
+NODE1_GATEWAY = 0x1011 << 16 | AASYSCOM_GW_CPID  # the gateway's address for other nodes
 GATEWAY, ECHO = LOCAL | AASYSCOM_GW_CPID, AASYSCOM_CONTROL_ECHO_CPID
 REG_EXT = AASYSCOM_GW_REG_EXT_REQ_MSG
 REG_LPM = AASYSCOM_GW_REG_LPM_REQ_MSG
@@ -29,7 +29,7 @@ Entry = collections.namedtuple("Entry", "id fd local_sic remote_sic local remote
 
 
 def message(id, receiver, sender, payload=b"", flags=0, length=None):
-    """A message as it travels."""
+    """Returns the bytes of a message as nodes send it."""
     return struct.pack(">HHIIHH", 0, id, receiver, sender, 16 + len(payload) if length is None else length, flags) + payload
 
 
@@ -42,7 +42,7 @@ def tcp_tail(type=SERVER, position=12, length=2, format=0, ip_only=0, keep_alive
 
 
 def entries(frame, order="="):
-    """Of a list frame."""
+    """Returns the routes of a list frame."""
     def entry(*f):
         return Entry(*f[:4], (f[4].rstrip(b"\0").decode(), f[5]), (f[7].rstrip(b"\0").decode(), f[8]), *f[10:])
 
@@ -59,7 +59,7 @@ class Route:
     local_sic: int = 0x1011FFFF
     message_id: int = 0
     tail: bytes = b""
-    prefix: int = None  # a length: the request is the one for prefixes
+    prefix: int = None  # the length of a prefix, which needs the request for prefixes
 
     def request(self, order="="):
         words = lambda *values: struct.pack(f"{order}{len(values)}I", *values)
@@ -72,7 +72,7 @@ class Node(Courier):
     """An application of a node that exchanges messages, and a second one that calls the gateway's functions."""
 
     def __init__(self, number=1, enter=None):
-        """enter: the words that run a command in that node, if it is not one of the runner's."""
+        """enter: the words that run a command in the node, if the runner did not start it."""
         self.root = f"{os.environ['QOX_NODE']}/../node{number}"
         self.enter = [f"{self.root}/enter"] if enter is None else enter
         super().__init__(*self.enter)
@@ -88,26 +88,26 @@ class Node(Courier):
         return int(self.caller.order(*order))
 
     def hop(self, address):
-        """Brings what is sent to that address's node to the gateway."""
+        """Adds a hop, so that messages to this address's node go to the gateway."""
         if address >> 16 not in self.hops:
             self.hops[address >> 16] = self.call("hop", address | 0xFFFF)
             assert self.hops[address >> 16]
 
     def register(self, route):
-        """Status, route id and local port of the gateway's reply."""
+        """Returns status, route id and local port of the gateway's reply."""
         if route.prefix is None:
             return struct.unpack_from(f"{self.byte_order}3I", self.ask(GATEWAY, REG_EXT, route.request(self.byte_order)), 136)
         return unpack(self.ask(GATEWAY, REG_LPM, route.request())[140:152])
 
     def add(self, route):
-        """With its hop; its id."""
+        """Adds the route and its hop, and returns the route's id."""
         status, id, _ = self.register(route)
         assert status == 0, f"status {status}"
         self.hop(route.remote_sic)
         return id
 
     def add_default(self, local, id, protocol=UDP, tail=b""):
-        """The status. This application is the receiver."""
+        """Adds a default route to this application, and returns the status."""
         request = endpoint(*local) + words(self.address, protocol, id, len(tail)) + tail + bytes(4)
         return unpack(self.ask(GATEWAY, REG_DEFAULT_EXT, request)[68:72])[0]
 
@@ -129,12 +129,12 @@ class Node(Courier):
         return self.call("supervisedefault", int(on), endpoint(*local).hex(), protocol, self.address, transaction)
 
     def link_event(self, id=STATUS_IND, **patience):
-        """Route or transaction, and status."""
+        """Returns the route or transaction and the status of the next indication."""
         indication = self.receive(id, **patience)
         return indication and unpack(indication.payload)[:2]
 
     def echo(self, nid, count=1, size=0, step=0, seconds=10 * PATIENCE):
-        """How many messages that node's echo returned whole, one after the other."""
+        """Sends messages one by one to the node's echo service, and returns how many came back complete."""
         return self.call("echo", nid << 16 | ECHO, count, size, step, int(seconds * 1e6))
 
     def burst(self, receiver, id, count, size, mtm=0):
@@ -146,7 +146,7 @@ class Node(Courier):
                 for at in range(0, len(records), 44)]
 
     def parameter(self, key, value):
-        """An R&D parameter, in the daemon."""
+        """Sets an R&D parameter in the daemon."""
         answer = self.shell(f"rad -w {key:#x} {value}")
         assert f"({value})" in answer, answer
 
@@ -156,7 +156,7 @@ class Node(Courier):
                                         script, line], text=True)
 
     def tag(self, name, value):
-        """A number, in the daemon."""
+        """Sets a tag to a number in the daemon."""
         assert "succesfully" in self.shell(f"tag -2s {name} {value}")
 
     def ip_command(self, *line):
@@ -164,7 +164,7 @@ class Node(Courier):
         subprocess.check_call([*self.enter, "ip", *line])
 
     def holdings(self):
-        """The daemon's sockets and threads, and how full the pool is."""
+        """Returns the number of the daemon's sockets and threads, and the use of the pool in percent."""
         pid = subprocess.check_output([*self.enter, "printenv", "QOX_CE_PID"], text=True).strip()
         own = {line.split()[9] for kind in ("udp", "udp6", "tcp", "tcp6") for line in text(f"/proc/{pid}/net/{kind}").splitlines()[1:]}
         links = subprocess.run(["find", f"/proc/{pid}/fd", "-lname", "socket:*", "-printf", "%l\n"], capture_output=True, text=True)
@@ -192,14 +192,14 @@ class GatewayCase(unittest.TestCase):
         return plain
 
     def join(self, protocol, port=4100, tails=(b"", b"")):
-        """Mirrored routes between this node and self.other; their ids."""
+        """Adds a route in each direction between this node and self.other, and returns their ids."""
         self.other = self.enter(2)
         pairs = ((self.node, self.other), (self.other, self.node))
         return [a.add(Route((a.ip, port), (b.ip, port), b.everybody, protocol, local_sic=a.everybody, tail=tail))
                 for (a, b), tail in zip(pairs, tails)]
 
     def silence(self, node):
-        """As if it were switched off: its address answers nothing until the result is called or the test ends."""
+        """Makes the node unreachable, as if it were switched off, until the test calls the returned function or ends."""
         node.ip_command("address", "flush", "dev", "lan", "to", node.ip)
         revive = lambda: node.ip_command("address", "replace", f"{node.ip}/24", "dev", "lan")
         self.addCleanup(revive)
@@ -210,7 +210,7 @@ class GatewayCase(unittest.TestCase):
             self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
 
     def assertAllArrive(self, count, size):
-        """Sent as fast as it goes, to an application that reads."""
+        """Sends messages as fast as possible to an application that reads, and checks that all arrive."""
         with concurrent.futures.ThreadPoolExecutor() as other:
             received = other.submit(self.other.call, "drain", count, int(20e6 * PATIENCE))
             self.node.burst(int(self.other.caller.greeting), 0x2003, count, size)
@@ -219,7 +219,7 @@ class GatewayCase(unittest.TestCase):
     def assertHoldsNoMoreThan(self, before, node=None):
         node, looks = node or self.node, []
 
-        def look():  # once is enough: the daemon also has threads that live for a moment only
+        def look():  # one good look is enough, because the daemon also has threads that soon end
             looks.append({what: count for what, count in node.holdings().items() if count > before[what]})
             return not looks[-1]
 

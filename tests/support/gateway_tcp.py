@@ -13,7 +13,7 @@ TAG = "qox.service.aasyscom.gw.tcp."
 
 
 def read(plain, count):
-    """Fewer only when the connection ends."""
+    """Reads so many bytes, or fewer if the connection ends."""
     data = b""
     try:
         while len(data) < count and (more := plain.recv(count - len(data))):
@@ -29,7 +29,7 @@ def reset(plain):
 
 
 def vanish(plain):
-    """Without a word to the other side, as with a host that loses its power."""
+    """Closes the socket without a notice to the other side, as after a power failure."""
     TCP_REPAIR = 19
     plain.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
     plain.close()
@@ -52,7 +52,7 @@ class Case(GatewayCase):
         return plain
 
     def server_route(self, remote_sic=FAR, local=OWN, **more):
-        """For a new plain socket, which is connected; this application is subscribed."""
+        """Adds a route for a new plain socket, connects the socket, and subscribes this application to the route's status."""
         peer = self.plain(local[0])
         id = self.node.add(Route(local, peer.getsockname()[:2], remote_sic, TCP, **more))
         self.node.supervise(id)
@@ -85,14 +85,14 @@ class Case(GatewayCase):
         self.assertTrue(wait_for(lambda: any((drop.id, drop[3:]) == (id, reason) for drop in self.node.drops())))
 
     def overfill(self, receiver, id):
-        """More than a socket and the pool of 4 MiB can hold, in bursts that the pool can."""
+        """Sends more than a socket and the pool of 4 MiB can hold, in bursts that fit into the pool."""
         for _ in range(30):
             self.node.burst(receiver, id, 8, 60_001)
             self.assertTrue(wait_for(lambda: self.node.call("pool") < 65))
             yield
 
     def next_change(self, node=None):
-        """Attempts that fail are told too, as often as they are made."""
+        """Returns the next status, without those of failed attempts."""
         while (status := (node or self.node).link_event()[1]) == SETUP_FAILED:
             pass
         return status
@@ -103,7 +103,7 @@ class Case(GatewayCase):
 
 
 def setUpModule():
-    """The first node spreads its connections over three executors; the others have the usual one."""
+    """Gives the first node three threads for its connections; the other nodes have one."""
     node = Node(1)
     node.tag(TAG + "threads_amount", 3)
     node.end()

@@ -1,4 +1,4 @@
-"""What the tests of the gateway's core and UDP transport share: routes with plain sockets as their peers."""
+"""For the tests of the gateway's core and UDP transport: routes with plain sockets as their peers."""
 from gateway import *
 from node import wait_for
 
@@ -10,7 +10,7 @@ NO_ROUTE, NOT_SENT, TOO_LONG, MALFORMED, LOOPING = (1, 15, 2), (1, 15, 3), (1, 1
 
 class Case(GatewayCase):
     def route(self, remote_sic=FAR, local=OWN, **more):
-        """To a new plain socket."""
+        """Adds a route to a new plain socket."""
         peer = self.peer(local[0])
         return peer, self.node.add(Route(local, peer.getsockname()[:2], remote_sic, **more))
 

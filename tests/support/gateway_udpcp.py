@@ -1,4 +1,4 @@
-"""What the tests of UDPCP share. Node 1 acknowledges as by default; node 2 sends with checksums and in single-ack mode."""
+"""For the tests of UDPCP. Node 1 has the default settings; node 2 uses checksums and single-ack mode."""
 import os
 
 from gateway import *
@@ -15,5 +15,5 @@ os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{name}={value}" for name, va
 
 def setUpModule():
     with Node(2) as node:
-        node.parameter(ACK_MODE, 2)  # it goes before the tag
+        node.parameter(ACK_MODE, 2)  # the parameter overrides the tag
         node.parameter(CRC_IN_USE, 2)

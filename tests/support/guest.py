@@ -1,6 +1,6 @@
 """Runs a command under a kernel that has SCTP, Debian's user-mode-linux: guest.py BUILD COMMAND...
 
-A test asks for it with run(..., guest=True) and finds the same sealed nodes there as anywhere else. By hand:
+A test gets this kernel with run(..., guest=True); its sealed nodes are the same as usual. By hand:
 
     python3 tests/support/guest.py build python3 node/sealed.py build -n 2 --apart COMMAND
 
@@ -9,7 +9,7 @@ slow system calls: boot once for a script, start few programs, send hundreds of 
 import ctypes, glob, json, os, shlex, signal, subprocess, sys, tempfile
 
 MODULES = ["hmac", "ipv6", "sctp", "veth", "bridge"]  # without the first, an SCTP socket cannot listen
-SLOWER = 3  # than the machine
+SLOWER = 3  # how many times slower than the machine
 RESULT = "the guest's command ended with "
 INIT = """#!/bin/sh
 export PATH=/usr/sbin:/usr/bin:/sbin:/bin
@@ -41,15 +41,17 @@ def outside(build, command):
 
 
 def boot(peers, scratch):
-    """The kernel's own exit code says nothing. It is many processes, which end with the first of their namespace."""
+    """Runs the kernel in its own process namespace, whose end also ends all its processes. The exit code of the command is
+    in the output, because the kernel's exit code has no meaning."""
     seal = ["setpriv", "--pdeathsig", "KILL", "unshare", "--pid", "--fork", "--kill-child",
             *["--user", "--map-root-user"] * (os.getuid() != 0)]
     kernel = [f"{peers}/usr/bin/linux.uml", "mem=1G", "root=/dev/root", "rootfstype=hostfs", "rootflags=/", "ro", "quiet",
               f"init={scratch}/init", "con=null", "con0=null,fd:1", "uml_dir=.", "umid=guest"]
     libraries = ":".join(glob.glob(f"{peers}/usr/lib/*-linux-gnu"))
-    os.sched_setaffinity(0, [ctypes.CDLL(None).sched_getcpu()])  # each system call is a change of process: cheap on one CPU
+    # On one CPU, because each system call switches between the kernel's processes.
+    os.sched_setaffinity(0, [ctypes.CDLL(None).sched_getcpu()])
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(1))
-    # A shell stands between, because the kernel ends itself by signals that a namespace's first process does not get.
+    # Started by a shell, because the kernel ends itself with signals, which a namespace's first process would not get.
     guest = subprocess.Popen([*seal, "sh", "-c", '"$@"; :', "sh", *kernel], cwd=scratch, start_new_session=True,
                              env={"PATH": os.environ["PATH"], "TMPDIR": "/dev/shm", "LD_LIBRARY_PATH": libraries},
                              stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, errors="replace")

@@ -1,5 +1,5 @@
 """The library's message ids and CPIDs by the names that they have in its headers: from ids import *
-python3 tests/support/ids.py lists all that are taken: id, name, file."""
+python3 tests/support/ids.py lists the ids in use: id, name, file."""
 import re, subprocess
 
 from node import TOP
@@ -10,7 +10,7 @@ CONSTANTS = (rf"[A-Z][A-Z0-9]*_\w+[ =]+{HEX}", rf"\w+Cpid = {HEX}", r"\w+_CPID [
 
 
 def taken():
-    """(id, name, file)"""
+    """Returns (id, name, file) of each id in use."""
     found = subprocess.run(["grep", "-rEo", "--include=*.h", "--include=*.cpp", "--exclude-dir=test",
                             rf"\b({'|'.join(CONSTANTS)})\b", "lib"],
                            cwd=TOP, stdout=subprocess.PIPE, text=True, check=True).stdout

@@ -21,7 +21,7 @@ class KernelNode(Node):
         pass
 
     def watch(self, id):
-        """Subscribes, and waits until the route is up."""
+        """Subscribes to the route's status, and waits until the route is up."""
         assert self.supervise(id) == 0
         while (event := self.link_event()) != (id, UP):
             assert event, "the route does not come up"
@@ -31,7 +31,7 @@ class KernelNode(Node):
         return self.call("kernelremove", id)
 
     def clear(self):
-        """One by one: subscriptions outlast the removal of all."""
+        """Removes the routes one by one, because the removal of all would keep their subscriptions."""
         return sum(not self.remove(route.id) for route in self.routes())
 
     def remove_all(self):
@@ -48,7 +48,7 @@ class KernelNode(Node):
 
 
 class KernelGatewayCase(GatewayCase):
-    """Programs start slowly under load, so all tests share theirs."""
+    """All tests share their applications, because programs start slowly under load."""
 
     nodes = {}
 
@@ -65,11 +65,11 @@ class KernelGatewayCase(GatewayCase):
             pass
 
     def assertEveryPayloadSizeReturns(self):
-        """A sample: the smallest, the largest, and some between."""
+        """Checks the smallest size, the largest, and some between."""
         for count, size, step in ((10, 0, 1), (40, LONGEST - 39 * 1676, 1676)):
             self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
 
     def join(self, *arguments, **named):
-        """Both routes are up and watched."""
+        """Adds both routes, subscribes to them, and waits until they are up."""
         ids = super().join(*arguments, **named)
         return [node.watch(id) for node, id in zip((self.node, self.other), ids)]

@@ -1,4 +1,4 @@
-"""The log of the node in which the test runs, and resets of it with other settings for its logging service."""
+"""Reads the log of the node in which the test runs, and restarts the node with other settings of the logging service."""
 import os, signal, subprocess
 
 from node import text, wait_for
@@ -13,7 +13,7 @@ def log():
 
 
 class Since:
-    """What a growing file gets from now on: the node's log, unless another is named."""
+    """Reads the text that is added to a file from now on, by default to the node's log."""
 
     def __init__(self, path=f"{NODE}/log"):
         self.path, self.end, self.text = path, os.path.getsize(path), ""

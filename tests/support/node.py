@@ -4,12 +4,12 @@ import glob, os, subprocess, sys, threading, time, unittest
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
 GUEST = os.path.join(TOP, "tests", "support", "guest.py")
-PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # how many times as long slow machines may take
-OTHER_ORDER = os.environ.get("QOX_OTHER_ORDER", "=")  # of the second node's programs, for struct
+PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # factor for the time limits on slow machines
+OTHER_ORDER = os.environ.get("QOX_OTHER_ORDER", "=")  # the second node's byte order, for struct
 
 
 def run(sealed=True, nodes=1, apart=False, guest=False):
-    """Runs the tests of the calling script, inside a fresh node unless told otherwise. guest: under a kernel with SCTP."""
+    """Runs the calling script's tests, by default inside a new node. guest: under a kernel with SCTP."""
     if guest and "QOX_GUEST" not in os.environ:
         os.execv(sys.executable, [sys.executable, GUEST, sys.argv[1], sys.executable, *sys.argv])
     if sealed and "QOX_SEALED" not in os.environ:
@@ -21,7 +21,7 @@ def run(sealed=True, nodes=1, apart=False, guest=False):
 
 
 def run_each(sealed=True):
-    """Runs the tests of the calling script side by side, each inside a fresh node unless told otherwise."""
+    """Runs the calling script's tests in parallel, by default each inside its own new node."""
     if "QOX_SEALED" in os.environ or sys.argv[2:]:
         return run(sealed)
     suites = unittest.defaultTestLoader.loadTestsFromModule(sys.modules["__main__"])
@@ -33,7 +33,7 @@ def run_each(sealed=True):
 
 
 def peer(path):
-    """The words that run a real server or client which the set-up has unpacked, such as "usr/sbin/vsftpd"."""
+    """Returns the command line of an unpacked real server or client, such as "usr/sbin/vsftpd"."""
     root = os.path.join(os.path.abspath(sys.argv[1]), "peers")
     libraries = glob.glob(f"{root}/lib/*-linux-gnu") + glob.glob(f"{root}/usr/lib/*-linux-gnu")
     return ["env", "LD_LIBRARY_PATH=" + ":".join(libraries), f"{root}/{path}"]
@@ -50,18 +50,18 @@ def text(path):
     try:
         with open(path, errors="replace") as file:
             return file.read()
-    except (FileNotFoundError, ProcessLookupError):  # the second: a file of /proc whose process ends meanwhile
+    except (FileNotFoundError, ProcessLookupError):  # the second: the process of a /proc file has ended
         return ""
 
 
 def log(node=os.environ.get("QOX_NODE", "")):
-    """All that a node has printed, wherever its log stands: system log, console, or still in the log's memory."""
+    """Returns all prints of a node: from the system log, the console and the log's memory."""
     system = os.path.join(os.path.dirname(os.environ["QOX_NODE"]), "syslog")
     return "".join(text(path) for path in (system, f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
 
 
 def await_output(node=os.environ.get("QOX_NODE", "")):
-    """Until the node has its R&D parameters and its master, which decide again where its log goes."""
+    """Waits until the node has its R&D parameters and its master, because both may change where its log goes."""
     assert wait_for(lambda: "All needed devices are ready" in log(node))
 
 
@@ -69,7 +69,7 @@ class Application:
     """A program of build/apps in the daemon's process group, or with group=0 in its own; its output is collected."""
 
     def __init__(self, *words, group=None):
-        group = int(os.environ["QOX_CE_PID"]) if group is None else group  # another one since a reset
+        group = int(os.environ["QOX_CE_PID"]) if group is None else group  # read here, because a reset changes it
         self.process = subprocess.Popen(words, stdout=subprocess.PIPE, stdin=subprocess.DEVNULL, text=True,
                                         preexec_fn=lambda: os.setpgid(0, group))
         self.pid = self.process.pid
@@ -78,11 +78,11 @@ class Application:
         return self.process.stdout.readline().strip()
 
     def end(self, seconds=60):
-        """The rest of its output and its exit code, also when asked again."""
+        """Returns the rest of the output and the exit code. May be called again."""
         killer = threading.Timer(seconds * PATIENCE, self.process.kill)
         killer.start()
         with self.process:
-            # communicate() would miss what came with the last line()
+            # Not communicate(), which would miss text that line() has already buffered.
             output = "" if self.process.stdout.closed else self.process.stdout.read()
         killer.cancel()
         return output.split(), self.process.returncode

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Plays ntpd after the script in /run/ntpd.json, and notes its arguments in /run/ntpd.runs.
+"""Behaves like ntpd, as the script in /run/ntpd.json says, and adds its arguments to /run/ntpd.runs.
 With "serve ADDRESS" it is a time server instead."""
 import json, signal, socket, struct, sys, time
 

@@ -1,4 +1,4 @@
-"""The node's debug shell: ask("proc -c") gives what the command prints."""
+"""The node's debug shell: ask("proc -c") returns the command's output."""
 import socket, time
 
 from node import PATIENCE
@@ -7,7 +7,7 @@ PROMPT = b"AaShell> "
 
 
 def receive(connection, end=None):
-    """Everything up to the end text, or to the end of the connection."""
+    """Returns all text up to "end", or up to the end of the connection."""
     data = b""
     while end is None or not data.endswith(end):
         try:

@@ -1,7 +1,7 @@
 """Takes troubleshooting snapshots of the node in which the test runs.
 
     files = snapshot("dumps.tar", "runtime_*.log")    # {logical name: bytes}
-    files = snapshot()                                # all that the processes offer now
+    files = snapshot()                                # all files that the processes offer
 """
 import contextlib, fnmatch, glob, os, struct, time, unittest
 
@@ -29,11 +29,11 @@ def name_at(payload, offset):
 
 
 class Gone(Exception):
-    """The process has ended instead of answering."""
+    """Raised if a process has ended instead of answering."""
 
 
 class Collector(Courier):
-    """The steps of the protocol, each with one process's server."""
+    """Runs the steps of the snapshot protocol, each with the server of one process."""
 
     def __init__(self):
         super().__init__()
@@ -51,7 +51,7 @@ class Collector(Courier):
                 return alive
 
     def server_threads(self):
-        """Of this node: another one has another network."""
+        """Counts the server threads of this node. Other nodes have another network namespace."""
         count = 0
         for path in glob.glob("/proc/*/task/*/comm"):
             with contextlib.suppress(OSError):
@@ -59,7 +59,7 @@ class Collector(Courier):
         return count
 
     def is_server(self, address):
-        """The broker keeps the announcement of a process that was killed."""
+        """Checks whether the address still belongs to a server: the broker keeps announcements of killed processes."""
         return text(f"/proc/{self.order('eu', address & 0xFFFF)}/comm") == THREAD
 
     def answer(self, server, id):
@@ -75,7 +75,7 @@ class Collector(Courier):
         return self.answer(server, answer or id + 1)
 
     def names(self, server):
-        """Opens a transfer."""
+        """Starts a transfer, and returns the names of the offered files."""
         self.send(server, LIST, words(FULL))
         names, last = [], False
         while not last:
@@ -86,12 +86,12 @@ class Collector(Courier):
         return names
 
     def select(self, server, names, coverage=FULL):
-        """Status and number of frozen files."""
+        """Selects files, and returns the status and the number of frozen files."""
         fields = b"".join(struct.pack("80s", name.encode()) for name in names)
         return unpack(self.ask(server, SELECT, words(coverage, 0, len(names)) + fields, PREPARED))
 
     def fetch(self, server):
-        """The frozen files; None for one that is offered and is not there."""
+        """Returns the frozen files: {name: bytes}, or None for an offered file that does not exist."""
         files, last = {}, False
         while not last:
             offer = self.ask(server, STORE, words(not files), STORED)
@@ -106,11 +106,11 @@ class Collector(Courier):
         return files
 
     def stop(self, server):
-        """Returns when the delete callbacks have run."""
+        """Ends the transfer, and returns when the delete callbacks have run."""
         self.ask(server, RESTART)
 
     def leave(self, name):
-        """Has a file made, and is gone before it fetches that."""
+        """Lets a server make a file, and ends this process before it fetches the file."""
         server = next(server for server in self.servers() if name in self.names(server))
         self.select(server, [name])
         self.ask(server, STORE, words(1), STORED)

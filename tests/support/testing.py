@@ -1,4 +1,4 @@
-"""The application of tests/apps/testing.cpp, on the own node or on the second of two."""
+"""The application tests/apps/testing.cpp, on the first or the second node."""
 import os
 
 from courier import Dialogue

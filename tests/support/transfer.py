@@ -21,13 +21,13 @@ def make(path, size):
 
 
 def set_in_daemon(test, tag, value, node=NODES[0]):
-    """A public tag is in the node's daemon once a program that starts later has got it from there."""
+    """Sets a public tag and waits until the node's daemon has it: then, a new program gets it from the daemon."""
     Caller(test, node)("tag", tag, value)
     test.assertTrue(wait_for(lambda: Caller(test, node)("readTag", tag) == value))
 
 
 def serve_ftp():
-    """A real server on every address of the first node, with the user USER and his files in FTP_ROOT."""
+    """Starts a real FTP server on all addresses of the first node. The files of its user USER are in FTP_ROOT."""
     FTP_ROOT.mkdir()
     os.chown(FTP_ROOT, 4242, 4242)
     hashed = subprocess.check_output(["openssl", "passwd", "-1", PASSWORD], text=True).strip()
@@ -45,7 +45,7 @@ def serve_ftp():
 
 
 class Caller:
-    """caller("get", 0x1021, "/ram/a", "/ram/b") gives the call's result, or a list when there is more."""
+    """caller("get", 0x1021, "/ram/a", "/ram/b") makes a call, and returns its result, or a list if it has several values."""
 
     def __init__(self, test, node=NODES[0]):
         self.process = subprocess.Popen([f"{node}/enter", "transfer"], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
@@ -70,7 +70,7 @@ class Caller:
         self("send", cpid, receiver, id, format, payload.hex())
 
     def receive(self):
-        """The id, sender and payload of the next message."""
+        """Returns the id, sender and payload of the next message."""
         self.begin("receive")
         id, sender, *payload = self.fields()
         return int(id), int(sender), bytes.fromhex("".join(payload))
@@ -86,7 +86,7 @@ class TransferCase(unittest.TestCase):
         self.call("timeout", 60_000_000)
 
     def small_volume(self, path):
-        """A folder with room for 32 KiB."""
+        """Makes a folder with room for 32 KiB."""
         path.mkdir()
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=32k", "small", path], check=True)
         self.addCleanup(path.rmdir)
