@@ -12,7 +12,7 @@
 namespace {
 
 std::vector<std::string> words;
-std::string detail; // what a call gives besides its result
+std::string detail; // an additional output of the last call
 
 const char* text(size_t i)
 {

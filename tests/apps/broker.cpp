@@ -1,7 +1,7 @@
 // An application that works through its arguments as a client of the message broker:
 //   subscribe ID MODE ZONE    publish ID MODE ZONE TEXT    unpublish ID ZONE
-//   receive COUNT: prints what comes, "-" when nothing does
-//   online: waits until the global zone works    stay: until it is killed
+//   receive COUNT: prints the payloads of so many messages, or "-" if none arrives
+//   online: waits until the global zone works    stay: waits until it is killed
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "QoxApplication.h"

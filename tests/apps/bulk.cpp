@@ -22,7 +22,7 @@ void send(u32 receiver, u16 id, u32 size)
     AaSysComMsgSendS(&message, ownAddress);
 }
 
-// Id, sender, size, and whether it is large and has the right bytes.
+// Prints the next message's id, sender and size, and whether it is large and has the right bytes.
 void receive(u32 microseconds)
 {
     void* message = AaSysComMsgReceive(microseconds);

@@ -1,4 +1,4 @@
-// Starts packet captures by order, line by line:
+// Starts packet captures for a test script. Orders, one a line, and their answers:
 //     simple INTERFACE UDP-PORT PACKETS BYTES SECONDS    and "brief" alike, which stops it at once: status
 //     and id next                                               the next callback: id, status, received
 //     packets

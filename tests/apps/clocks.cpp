@@ -149,7 +149,7 @@ const std::map<std::string, std::function<void()>> orders = {
 int runHarmless(char** command)
 {
     std::vector<sock_filter> filter = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
-    // capset: it asks for the right too.
+    // capset, because the program also asks for the right to set the clock.
     for (const u32 call :
          {SYS_clock_settime, SYS_settimeofday, SYS_clock_adjtime, SYS_adjtimex, SYS_capset}) {
         filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1));

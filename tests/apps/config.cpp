@@ -29,7 +29,7 @@ Words withWords(Words result, const void* data, size_t size)
     return result;
 }
 
-// Parameter 1 has the default 10.
+// The default of parameter 1 is 10, the others' is 0.
 Words registerDomain(u32 number, u32 size)
 {
     static u32 domain, count;
@@ -47,7 +47,7 @@ Words isSynched(u32 domain)
     return {AaConfigTagIsSet(tag)};
 }
 
-// Node 0: the master's store.
+// Reads the values of a node, or with node 0 those of the master's store.
 Words read(bool nonDefault, u32 node, u32 domain, const Words& indices = {})
 {
     std::vector<SAaConfigRadParamData> own;
@@ -65,7 +65,8 @@ Words read(bool nonDefault, u32 node, u32 domain, const Words& indices = {})
     return words;
 }
 
-// node mask [domain [index [value]]]: sets, or restores one, a domain or all. Node 0: everywhere.
+// Words: node mask [domain [index [value]]]. With a value, sets a parameter. Otherwise restores the default
+// of a parameter, a domain or all domains. Node 0 stands for all nodes.
 EAaConfigRet change(Words w)
 {
     u16 node = u16(w[0]);
@@ -95,7 +96,7 @@ void send(u32 receiver, u16 id, const void* payload, u32 size, u32 sender = ownA
     }
 }
 
-// Id, payload format and payload of the next message; nothing when none comes.
+// Returns id, payload format and payload of the next message, or nothing if none arrives.
 Words receive(u32 milliseconds)
 {
     void* message = AaSysComMsgReceive(milliseconds * 1000);
@@ -107,8 +108,8 @@ Words receive(u32 milliseconds)
     return words;
 }
 
-// Every id with sizes and counts that lie. Each receiver has to keep up: it is asked something after each
-// round.
+// Sends every id with wrong sizes and counts. After each round, waits until the receiver answers a question,
+// so that its queue does not grow.
 Words storm(u32 rounds)
 {
     const u16 ids[] = {0x08D0, 0x0971, 0x0BB2, 0x0BB3, 0x0C04, 0x0C5E, 0x1B8C, 0x1B93,
@@ -125,8 +126,8 @@ Words storm(u32 rounds)
             for (u16 id : ids) {
                 for (u32& word : payload)
                     word = values[random() % std::size(values)];
-                // As a slave, the storm would have to answer; a node list without the node takes its slaves
-                // away.
+                // The first word of these two must be wrong. Otherwise, this application would have to answer
+                // as a slave, or the master would forget this node's slaves.
                 if (id == 0x08D0 || id == 0x0C5E)
                     payload[0] = 0x7FFFFFFF;
                 send(receiver, id, payload.data(), random() % (random() % 2 ? 41 : 401));
@@ -140,7 +141,8 @@ Words storm(u32 rounds)
     return {0};
 }
 
-// The number of non-default reads that were wrong while a thread sets and restores the whole domain.
+// Reads the non-default values while another thread sets and restores the whole domain. Returns the number of
+// wrong results.
 Words race(u32 domain, u32 rounds)
 {
     std::jthread changer([=](std::stop_token stop) {

@@ -35,7 +35,8 @@ static std::function<long(const Words&)> caller(Result (*function)(Parameters...
     };
 }
 
-// Through streams, in pieces of the size. -2 when one does not open, else the result of the close.
+// Copies through two streams, in pieces of this size. Returns -2 if a stream cannot be opened, otherwise the
+// result of closing the destination.
 static int pour(const char* source, const char* destination, const char* mode, u32 piece)
 {
     SAaFileStream* from = AaFileOpen(source, "r");
@@ -48,7 +49,7 @@ static int pour(const char* source, const char* destination, const char* mode, u
     return to ? AaFileClose(to) : -2;
 }
 
-// 0 with a stream, 1 when it is locked, else -1.
+// Opens a file with a lock. Returns 0 if that succeeds, 1 if the file is locked already, otherwise -1.
 static SAaFileStream* held;
 static int lock(const char* path, const char* mode)
 {
@@ -63,8 +64,8 @@ static int unlock()
     return AaFileClose(held);
 }
 
-// The error code, or -1 when the results don't agree with it. Without a target the file is looked up by its
-// path.
+// Returns the error code, or -1 if the other results contradict it. Without a target, the container's
+// entry is found by the file's path.
 static int checkHash(const char* container, const char* signature, const char* file, const char* target,
                      const char* unit)
 {

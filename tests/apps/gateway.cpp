@@ -105,8 +105,8 @@ void drops()
     AaSysComMsgDropHistoryFreeListCopy(&records);
 }
 
-// One message at a time, its size growing by a step. Says how many came back whole before the first that did
-// not. What else comes was meant for an application that has ended: its address is given out again.
+// Sends messages of growing size to an echo service, one at a time. Answers how many came back complete
+// before the first failure. Ignores other messages, which were meant for an earlier owner of this address.
 void echo()
 {
     constexpr u16 id = 0x2003;
@@ -127,8 +127,8 @@ void echo()
     say(good);
 }
 
-// Without waiting. A payload begins with its number, where it has room for one. With mtm,
-// UDPCP wants no acknowledgement.
+// Sends messages without waiting for answers. Each payload begins with the message's number if it has room
+// for it. With mtm, UDPCP asks for no acknowledgement.
 void burst()
 {
     const u32 receiver = next(), id = next(), count = next(), size = next(), mtm = next();
@@ -140,7 +140,7 @@ void burst()
     }
 }
 
-// Says how many messages of a burst came in their order. Its sender's machine may have the other byte order.
+// Answers how many messages of a burst arrived in order. The sender may have the other byte order.
 void drain()
 {
     const u32 count = next(), patience = next();

@@ -1,6 +1,7 @@
 // An application that uses everything at random until it ends: life SEED NODE END
 // END is how it ends after a few dozen milliseconds: stop (in order), exit (while its EUs work), abort, or
-// stay (by whoever kills it). NODE is a node whose echo it asks. It prints "ready" when it is started.
+// stay (it works until it is killed). It sends messages to the echo service of NODE. It prints "ready" after
+// its start.
 #include "AaConfigRad.h"
 #include "AaConfigSvcRegistry.h"
 #include "AaConfigTag.h"
@@ -68,7 +69,7 @@ struct Worker {
 
     void broker()
     {
-        const u32 kind = below(8); // everybody publishes a message in the same way
+        const u32 kind = below(8); // all applications publish a message with the same settings
         const EAaSysMbZone zone = kind < 4 ? EAaSysMbZone_Local : EAaSysMbZone_Global;
         AaSysMbSubscribe(TAaSysComMsgId(0x7100 + kind), self, below(4), zone);
         void* publication = AaSysMbPrepare(100, TAaSysComMsgId(0x7100 + kind), self, kind % 4, zone);

@@ -15,14 +15,14 @@
 #include <thread>
 #include <vector>
 
-// Keeps the compiler from leaving an allocation out.
+// Prevents the compiler from removing an allocation.
 static void* kept(void* block)
 {
     asm volatile("" : : "r"(block) : "memory");
     return block;
 }
 
-// Its leaks are planted.
+// Switches the leak sanitizer off, because this program leaks on purpose.
 AA_API int __lsan_is_turned_off()
 {
     return 1;
@@ -65,7 +65,7 @@ void* allocateUntilCancelled(void*)
     }
 }
 
-// How many children did not end well.
+// Forks while another thread allocates, and then cancels the thread. Returns how many children failed.
 u32 forkAndCancel(u32 count)
 {
     u32 failures = 0;

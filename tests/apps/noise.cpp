@@ -44,8 +44,8 @@ std::vector<u16> addressesOfTheDaemon()
     return cpids;
 }
 
-// Throws the answers away meanwhile. False when the address is gone or its EU takes nothing: some only
-// publish.
+// Discards the answers while it waits. Returns false if the address is gone or its EU never reads, as EUs
+// that only publish.
 bool waitUntilRead(u16 cpid)
 {
     for (int tries = 0; tries < 3000; ++tries) {

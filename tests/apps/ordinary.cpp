@@ -1,4 +1,5 @@
-// An ordinary C++ program, whatever it is doing when it has to stop: ordinary WORK MAIN
+// A C++ program that has to stop while its threads are busy: ordinary WORK MAIN
+// WORK is what the threads do, MAIN what the main thread does.
 #pragma push_macro("__EXCEPTIONS")
 #undef __EXCEPTIONS // pthread_cleanup_push as in a C program
 #include <pthread.h>
@@ -120,7 +121,7 @@ void work(const std::function<void()>& once)
     }
 }
 
-// Signal handlers that print, wherever the stop finds their threads.
+// Interrupts the threads with signals whose handler prints. The stop may come at any moment.
 void interrupt()
 {
     signal(SIGUSR1, [](int) { AaSysLogPrintE(EAaSysLogSeverityLevel_Err, 0x23000A, "interrupted"); });
@@ -158,7 +159,7 @@ int main(int, char** argv)
     done = true;
     for (std::thread& thread : threads)
         thread.join();
-    if (doing != "catches") // such a thread ends where it is, and keeps its locks
+    if (doing != "catches") // such a thread ends inside its catch block, and never releases its lock
         for (std::mutex& result : results)
             result.lock();
     std::thread(talk).join(); // a thread's first call may also come after the stop

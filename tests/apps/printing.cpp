@@ -1,5 +1,5 @@
 // An application that works through its arguments and then through the lines of its standard input, words
-// parted by tabs; "." tells that a line is done. It prints into the node's log (feature
+// separated by tabs. After each line, it answers ".". It prints into the node's log (feature
 // "EXTLOG/ClimateControl"):
 //   print SEVERITY TEXT            severity 1 (debug) to 5
 //   many NAME THREADS COUNT PAUSE  each thread t prints "NAME t<t> n<n>", n from 1 to COUNT, and sleeps PAUSE
@@ -112,7 +112,7 @@ void work(const std::vector<std::string>& words)
         } else if (word == "domain") {
             const u32 id = number(next());
             const char* name = next();
-            AaConfigRadSetValue(0x10094, 1); // whatever the quota
+            AaConfigRadSetValue(0x10094, 1); // allows a domain of any size
             const u32 result = AaSysLogRegisterDomainBuffer(id, name, 0, number(next()));
             printf("%u %u\n", result, AaSysLogSetLogDomain(id));
         } else if (word == "rad") {

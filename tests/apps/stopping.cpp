@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
-// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with a main
-// that knows nothing of the stop: stopping receiving|sending|interrupting
+// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with
+// a main that does not check for the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -21,7 +21,7 @@ void say(const char* text)
     fflush(stdout);
 }
 
-// Threads that know nothing of the stop print in every way before, during and after it.
+// Stops the services while other threads print in all ways, before, during and after the stop.
 void stopAmongPrinters()
 {
     constexpr auto severity = EAaSysLogSeverityLevel_Err;
@@ -44,7 +44,8 @@ void stopAmongPrinters()
         std::this_thread::yield();
     qoxApplicationStop();
 }
-// As C++ programs are written: a thread on main's stack, every exception caught, no result in doubt.
+// Works like a usual C++ program: its threads are objects on main's stack, it catches all exceptions, and it
+// does not check results.
 [[noreturn]] void work(const char* mode)
 {
     const auto talkNowAndThen = [] {
@@ -79,7 +80,7 @@ void stopAmongPrinters()
         }
 }
 
-// Signal handlers that print, wherever the stop finds their threads.
+// Interrupts the threads with signals whose handler prints. The stop may come at any moment.
 [[noreturn]] void interruptOthers()
 {
     const auto wait = [](void*) -> u32 {
@@ -112,9 +113,9 @@ int main(int, char** argv)
         qoxApplicationStop();
         qoxApplicationStart();
     }
-    if (!strcmp(mode, "caring")) // for the daemon
+    if (!strcmp(mode, "caring")) // the command starts a daemon
         (void)!system(argv[2]);
-    if (!strcmp(mode, "forking")) { // the rest is the worker's
+    if (!strcmp(mode, "forking")) { // after this block, only the child continues
         AaStartupAtEeShutdown([] { say("parent"); });
         int status = 0;
         if (fork() != 0) {
@@ -145,8 +146,9 @@ int main(int, char** argv)
         AaStartupDisableQOXShutdownInSignalHandler();
     if (!strcmp(mode, "exec")) {
         AaSysComEeEnableLargeMessageSupport();
-        std::thread([] { AaSysComLargeMsgCreate(0x3777, 100000, 0); }).join(); // it has no queue
-        AaSysComEuUserRegister(0x777); // the next program has the same thread
+        // The thread has no queue, so nothing destroys its message when it ends.
+        std::thread([] { AaSysComLargeMsgCreate(0x3777, 100000, 0); }).join();
+        AaSysComEuUserRegister(0x777); // exec keeps the thread id, but this address has to be removed
         execlp("stopping", "stopping", argv[2], nullptr);
     }
     say("ready");

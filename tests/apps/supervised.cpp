@@ -1,8 +1,8 @@
-// An application under supervision, or one that meddles with another's:
+// An application under supervision, or one that tries to disturb another's supervision:
 //     supervised silent|pinging|twice|critical|ended
 //     supervised forging ID EU    sends the message 10 times, in the EU's name
-//     supervised load             tells the load from its start to a SIGUSR1
-//     supervised cpu|memory       tells the indications for a level of 80 %
+//     supervised load             prints the load between its start and a SIGUSR1
+//     supervised cpu|memory       prints the indications for a level of 80 %
 #include "AaPro.h"
 #include "AaProLoad.h"
 #include "AaProSupervision.h"
@@ -46,7 +46,8 @@ void measure(const sigset_t& go)
            AaProCpuLoadLogGetData(id).measurementId);
 }
 
-// Timer messages of our own spare the memory supervision's minute; the processor's must not mind them.
+// Sends the supervision's timer messages itself. The memory supervision then measures at once instead of each
+// minute; the processor supervision must ignore them.
 [[noreturn]] void watch(bool cpu)
 {
     constexpr TAaSysComCpid service = 0x62A;
@@ -68,7 +69,7 @@ void measure(const sigset_t& go)
 
 void beSupervised(std::string_view mode)
 {
-    constexpr u32 intervalUs = 1500000; // the service makes 2 s of it
+    constexpr u32 intervalUs = 1500000; // the service rounds it up to 2 s
     const bool critical = mode == "critical" || mode == "ended";
     u32 result =
         critical ? AaProEuSupervisionRegisterCritical(intervalUs) : AaProEuSupervisionRegister(intervalUs);

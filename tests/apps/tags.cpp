@@ -1,17 +1,17 @@
-// An application that works through its arguments and prints what it finds:
+// An application that works through its arguments and prints the results:
 //   set NAME VALUE, setlocal NAME VALUE, persist NAME VALUE, delete NAME: u32 tags
 //   wait NAME VALUE: until the tag has the value    get NAME: the value, or "-"
 //   rad KEY: an R&D value
 //   request ID APF PAYLOAD: to the daemon's tag thread, bytes as hexadecimal text; the answer's APF and
 //   payload, or "-"
 //   many COUNT: public tags many.0, many.1 and so on, until there is a tag "enough"
-//   takeaddresses: all that are left, until it is killed
+//   takeaddresses: registers all free addresses, and keeps them until it is killed
 //   eager, the first word: during the start, sets the public tag "eager" to 1 once there is many.0
 //   early, the first word: sets the public tag "early" during the start, while another process does
-//   halt COUNT: sets a public tag so often, and halts
-//   pool: how many percent of the message pool are in use
-//   fill PERCENT [NAME]: of the message pool, sets the public tag to 1, and stays until it is killed
-//   notify, unread, requests, flood, subscribeothers, storm: below
+//   halt COUNT: sets a public tag so many times, and halts
+//   pool: prints how many percent of the message pool are in use
+//   fill PERCENT [NAME]: fills the message pool so far, sets the public tag to 1, and waits to be killed
+//   notify, unread, requests, flood, subscribeothers, storm: see their functions
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
@@ -76,7 +76,7 @@ void notify(u32 key, u32 value)
     const u32 address = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
     AaConfigRadSubscribeNotifs(key, address);
     AaConfigRadSetValue(key, value);
-    AaConfigRadSetValue(key, value); // no change
+    AaConfigRadSetValue(key, value); // the same value must cause no notification
     AaConfigRadSubscribeDomainUpdate(key >> 16, address);
     AaConfigRadSetDefaultValues(key >> 16);
     for (void* message; (message = AaSysComMsgReceive(200'000)); AaSysComMsgDestroy(&message)) {
@@ -89,7 +89,7 @@ void notify(u32 key, u32 value)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
-// Every message the tag thread knows, with sizes, names, lengths and types that nobody should trust.
+// Sends all messages that the tag thread knows, with wrong sizes, names, lengths and types.
 void storm(u32 count)
 {
     constexpr u16 ids[] = {0x08E6, 0x1B96, 0x0BE6, 0x0BE7, 0x1F26, 0x143C, 0x143E, 0x1440};
@@ -105,7 +105,7 @@ void storm(u32 count)
             while ((message = AaSysComMsgReceive(0)))
                 AaSysComMsgDestroy(&message);
         while (AaSysComGetIpcMessagePoolUsage() > 20 &&
-               usleep(1000) == 0); // damage is the point, not a flood
+               usleep(1000) == 0); // the messages have to be damaged, but need not fill the pool
         message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
         auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
         const u32 size = AaSysComMsgGetPayloadSize(message);
@@ -123,7 +123,8 @@ void storm(u32 count)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
-// Until it has dealt with what was sent before: on a busy machine that alone would fill the pool.
+// Waits until the daemon's tag thread has handled all earlier messages. Otherwise, they could fill the pool
+// on a busy machine.
 void awaitTagThread(u16 cpid)
 {
     void* message = AaSysComMsgCreate(AACONFIG_TAG_GET_REQ_MSG, sizeof(SAaConfigTagGetReqMsg),
@@ -180,7 +181,8 @@ void subscribeOthers()
     }
 }
 
-// Has the own tag thread set a public tag so often, and leaves that many requests unanswered at most.
+// Sends so many requests to set a public tag to this process's tag thread. At most "most" of them are
+// unanswered at any time.
 void setByRequest(u32 count, u32 most)
 {
     u16 cpid = 0;
@@ -204,7 +206,7 @@ void setByRequest(u32 count, u32 most)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
-// Both faster than the daemon reads.
+// Sets a tag and subscribes to a message faster than the daemon reads.
 void flood(u32 count)
 {
     u16 cpid = 0;
@@ -227,8 +229,8 @@ void setDuringStart()
     }).detach();
 }
 
-// The daemon is halted meanwhile, and reads in this order: the start of the tag thread with a 1, the other's
-// 3, and a 2.
+// Halts the daemon, so that it later reads these values of the tag "early" in this order: the 1 that was set
+// before the tag thread started, a 3 as if from another process, and a 2.
 void setBesideAnother()
 {
     static const pid_t daemon = atoi(getenv("QOX_CE_PID"));
@@ -334,7 +336,7 @@ int main(int count, char** argv)
             while (AaSysComEuUserRegister(0)) {
             }
             puts("taken");
-            for (;; usleep(1000)) // the daemon gives back what it needed for a moment
+            for (;; usleep(1000)) // the daemon sometimes releases an address that it used for a moment
                 AaSysComEuUserRegister(0);
         } else if (word == "subscribeothers") {
             subscribeOthers();

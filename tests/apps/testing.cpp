@@ -23,7 +23,7 @@ void withEightBytes(CTbtsTestCase*)
     AaTbtsTestcaseSetValidateStatus(AaTbtsTestcaseGetParametersSize() == 8);
 }
 
-// Passes when a byte and a word make three; its result data are its parameters.
+// Passes if the sum of a byte and a word is 3. Returns its parameters as result data.
 void add(CTbtsTestCase*)
 {
     struct {
@@ -37,7 +37,7 @@ void add(CTbtsTestCase*)
     AaTbtsTestcaseSetResultStatus(terms.first + terms.second == 3);
 }
 
-// Runs until it is stopped; its result data are the parameters that it was sent last.
+// Runs until it is stopped. Returns the last parameters that it got as result data.
 void waitForStop(CTbtsTestCase*)
 {
     for (bool stopped = false; !stopped;) {
@@ -60,7 +60,7 @@ void endProcess(CTbtsTestCase*)
     kill(getpid(), SIGKILL);
 }
 
-// Starts a test that is not there, then "add", at the service that its parameter names.
+// Tries to start a missing test and then starts "add", both at the service whose address is its parameter.
 void chain(CTbtsTestCase*)
 {
     const u32 service = *static_cast<u32*>(AaTbtsTestcaseGetParametersPtr());
@@ -110,7 +110,8 @@ void demo(CTbtsSubsystem* subsystem)
 
 TAaTestPortInstance server;
 
-// A stream of the tool's own: bytes in, to the echo service and back, each answer in brackets.
+// A test port with a format of its own: sends the received bytes to the echo service, and returns each answer
+// in brackets.
 i64 receiveBytes(void*, u32 length, const void* bytes)
 {
     AaSysComMsgSendC32(0x2001, bytes, length,
@@ -171,7 +172,7 @@ i32 call(i32 argc, char** argv)
     return 0;
 }
 
-// lines COUNT WIDTH: numbered ones.
+// lines COUNT WIDTH: prints numbered lines.
 i32 lines(i32, char** argv)
 {
     for (int i = 0; i < atoi(argv[1]); ++i)
@@ -179,7 +180,7 @@ i32 lines(i32, char** argv)
     return 0;
 }
 
-// Bytes that don't shrink, the same each time.
+// Prints bytes that cannot be compressed, the same in each run.
 i32 noise(i32, char**)
 {
     std::string bytes(300'000, 0);
@@ -190,7 +191,7 @@ i32 noise(i32, char**)
     return 0;
 }
 
-// slow SECONDS
+// slow SECONDS: prints "late" after this time.
 i32 slow(i32, char** argv)
 {
     sleep(u32(atoi(argv[1])));

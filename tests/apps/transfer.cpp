@@ -34,7 +34,7 @@ void say(const Values&... values)
 {
     ((std::cout << values << '\t'), ...);
 }
-// For the calls that give one more value.
+// Makes a call that has one more output, and prints both.
 template <class Value = u32, class Call>
 void sayWithValue(Call call)
 {
@@ -65,7 +65,7 @@ void tftp(decltype(AaFileTftpGetExt3) call)
     say(result, code, message);
 }
 
-// An FTP transfer is binary unless the word behind its others is 1.
+// An FTP transfer is binary unless an additional last word is 1.
 u32 transferType(size_t index)
 {
     return words.size() > index ? number(index) : u32(EAaFileFtpClientTransferType_Binary);
@@ -78,7 +78,7 @@ int ftpOpen(u32* session)
                                              number(1));
 }
 
-// ftpOpen's words, in a thread that is told to end before it begins. It opens no session.
+// Calls ftpOpen() in a thread that was cancelled before. It must open no session.
 void ftpCancelled()
 {
     pthread_t thread;

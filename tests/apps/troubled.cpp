@@ -28,7 +28,8 @@ std::mutex callsLock;
 std::string& calls = *new std::string;
 std::set<std::string>& callbackNames = *new std::set<std::string>;
 
-// A name says how its file behaves: "prepare5" fails with 5, "storehang" never returns from its store.
+// The file's name decides what its callbacks do: "prepare5" fails with 5, "storehang" never returns from its
+// store callback.
 int called(const std::string& callback, const std::string& name)
 {
     {
@@ -67,7 +68,7 @@ void beforeSnapshot(u32 coverage, const void* name)
     called("before" + std::to_string(coverage), static_cast<const char*>(name));
 }
 
-// Its thread id.
+// Starts a thread that uses all processor time, and returns its id.
 int startBurning(bool isDeaf)
 {
     std::atomic<int> id{0};
@@ -86,7 +87,7 @@ int startBurning(bool isDeaf)
     return id;
 }
 
-// Each to the drain and to a node that is not there.
+// Sends each message to the drain service and to a missing node.
 void sendMany(u16 id, u32 count)
 {
     const u32 drain = AaSysComSicadGet(AASYSCOM_CONTROL_DRAIN_CPID, AaSysComGetOwnNid());

@@ -1,4 +1,4 @@
-// An application with a UDPCP instance of its own, which talks to itself. It prints each check that fails.
+// An application with its own UDPCP instance, whose sockets send to each other. Prints each failed check.
 #include "AaSysCom.h"
 #include "IPC.h"
 #include "QoxApplication.h"
@@ -114,7 +114,7 @@ void traffic(TAaProEuId task)
     CHECK(UDPCP_clearStatistics() && UDPCP_getStatistics(task, &counted) && !counted.messagesSent);
 }
 
-// Against a plain socket.
+// Sends more messages than there are ids to a plain socket.
 void idsWrapAround(TAaProEuId task)
 {
     const Socket from(task, "127.0.0.1", AF_INET);
@@ -134,7 +134,7 @@ void idsWrapAround(TAaProEuId task)
     sendto(plain.number, syncAck, sizeof syncAck, 0, &from.address.any, sizeof from.address.v4);
     while (nextId() == 0) {
     }
-    constexpr int burst = 62; // fits the socket, and ends on the last id
+    constexpr int burst = 62; // fits into the socket, and a whole number of bursts reaches the last id
     for (int id = 1; id < UINT16_MAX;) {
         for (int i = 0; i < burst; ++i)
             send();

@@ -1,4 +1,4 @@
-// A test plug-in, which the start-up of a process finds and loads.
+// A plug-in with test cases. Processes find and load it at their start.
 #include "AaTbts.h"
 #include <unistd.h>
 
@@ -17,7 +17,7 @@ void endWith(CTbtsTestCase*)
     AaTbtsTestcaseSetResultStatus(status);
 }
 
-// Comes back to the plug-in's code again and again, until the process ends.
+// Executes code of the plug-in until the process ends.
 void neverEnd(CTbtsTestCase*)
 {
     AaTbtsTestcaseTraceComplete(1);

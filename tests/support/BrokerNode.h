@@ -19,7 +19,7 @@ private:
     }
 };
 
-// All clients of a test share the thread's queue. What a client gets is told apart by the receiver.
+// All clients of a test share the thread's queue. The receiver address shows which client a message is for.
 class BrokerTest : public testing::Test {
 protected:
     BrokerTest() { BrokerNode::get(); }
@@ -43,7 +43,7 @@ protected:
         return AaSysMbPublish(&publication);
     }
 
-    // Until it has handled the commands so far. What it has sent stays unread.
+    // Waits until the broker has handled all commands. Its other messages stay in the queue.
     static void awaitBroker(const TestUser& client)
     {
         AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), client.address(), 0);
@@ -53,11 +53,11 @@ protected:
         AaSysComMsgDestroy(&message);
     }
 
-    // Everything the broker sent on behalf of the commands so far: "receiver<sender:text", numbered by
+    // Returns all messages that the broker has sent after the commands: "receiver<sender:text", numbered by
     // client.
     std::string received(const std::vector<const TestUser*>& clients)
     {
-        // The broker handles one message after the other: its answer comes last.
+        // The broker handles messages in order, so the answer to this request arrives last.
         void* request = AaSysComMsgCreate(AASYSMB_LOCAL_DATA_GET_REQ_MSG, 0, broker());
         AaSysComMsgSendS(&request, clients[0]->address());
         std::string all;
@@ -85,5 +85,5 @@ protected:
         }
     }
 
-    std::vector<u32> storage; // as of the last received()
+    std::vector<u32> storage; // set by received()
 };

@@ -9,7 +9,7 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-// The group of configuration files, in this process and its children alone.
+// Adds the group of the configuration files to /etc/group, only for this process and its children.
 static bool knowsConfigGroup(const std::string& folder)
 {
     std::string groups;

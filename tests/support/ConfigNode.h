@@ -1,4 +1,4 @@
-// A node of which only the configuration service runs, in folders of its own.
+// A node that runs only the configuration service, in its own folders.
 #pragma once
 #include "TestProcess.h"
 #include <memory>
@@ -8,9 +8,9 @@ class ConfigNode {
 public:
     ConfigNode();
 
-    void startCe(); // also again: the old one is ended first
+    void startCe(); // ends the running daemon first
     std::string file(const std::string& path) const { return node_.folder() + "/" + path; }
-    std::string read(const std::string& path) const; // empty: not there
+    std::string read(const std::string& path) const; // returns an empty text if the file does not exist
     void write(const std::string& path, const std::string& text) const;
 
 private:
@@ -18,5 +18,5 @@ private:
     std::unique_ptr<TestProcess> ce_;
 };
 
-// What an application does first.
+// Starts the configuration service of an application.
 void startConfigApp();

@@ -22,13 +22,13 @@ public:
         static SysComNode node;
         return node;
     }
-    // A child process as the daemon of another node, which reaches the parent's.
+    // Makes a child process the daemon of another node that can reach the parent's node.
     static void startOther(u16 nid)
     {
         setenv("QOX_CE_NAME", (std::string(getenv("QOX_CE_NAME")) + "-" + std::to_string(nid)).c_str(), 1);
         start(nid);
     }
-    // A child process as an application of the parent's node.
+    // Makes a child process an application of the parent's node.
     static void attach()
     {
         AaStartupSetStartupMode(1);
@@ -66,7 +66,7 @@ protected:
     SysComTest() { SysComNode::get(); }
     ~SysComTest() override { AaSysComMsgQueueDelete(); }
 
-    // Takes the default ways to other nodes out of the routing tables.
+    // Removes the default routes to other nodes.
     static void closeTheNode()
     {
         u32 hopId;
@@ -78,10 +78,10 @@ protected:
             AaSysComRoutingTableRemoveLink(link);
     }
 
-    // Registers a CPID of this thread and gives its address.
+    // Registers a CPID of this thread and returns its address.
     u32 address(u16 cpid = 0) { return aaSysComAddress(AaSysComEuUserRegister(cpid), testNid); }
 
-    // The newest drop record.
+    // Returns the newest drop record.
     static SAaSysComMsgDropHistoryElement lastDrop()
     {
         SAaSysComMsgDropHistoryElement last{};

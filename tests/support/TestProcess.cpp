@@ -27,7 +27,7 @@ static std::map<std::string, ChildMain>& children()
     return *map;
 }
 
-// The end of a wait. Slow machines get more time: the environment tells how many times as much.
+// Returns the end of a wait. On slow machines, the environment contains a factor for the time.
 static Clock::time_point endOf(int timeoutMs)
 {
     const char* factor = std::getenv("AA_TEST_PATIENCE");
@@ -149,7 +149,7 @@ bool waitFor(const std::function<bool()>& condition, int timeoutMs)
 
 int main(int argc, char** argv)
 {
-    aaMemAttachHeapPool(); // so that tests of small parts need no node
+    aaMemAttachHeapPool(); // tests that need no node can then allocate too
     if (argc > 1 && std::strncmp(argv[1], "--child=", 8) == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         auto child = children().find(argv[1] + 8);

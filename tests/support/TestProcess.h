@@ -23,16 +23,16 @@ struct ChildRegistration {
 class TestProcess {
 public:
     TestProcess(const std::string& child, const std::vector<std::string>& args = {});
-    ~TestProcess(); // kills what still runs
+    ~TestProcess(); // kills the process if it is still running
     TestProcess(const TestProcess&) = delete;
     TestProcess& operator=(const TestProcess&) = delete;
 
     pid_t pid() const { return pid_; }
     void kill(int signal);
-    // Exit code, or -signal when a signal ended it, or -1000 when it still runs after the time.
+    // Returns the exit code, -signal if a signal ended the process, or -1000 if it still runs after the time.
     int wait(int timeoutMs = 30000);
-    // The next line the child wrote to standard output, without its line feed; empty at the end or after the
-    // time.
+    // Returns the next line of the child's output without its line feed, or an empty text at the end or after
+    // the time.
     std::string readLine(int timeoutMs = 10000);
 
 private:
@@ -56,5 +56,5 @@ private:
     std::string name_, folder_;
 };
 
-// Polls until the condition holds; false after the time.
+// Polls until the condition is true. Returns false after the time.
 bool waitFor(const std::function<bool()>& condition, int timeoutMs = 30000);

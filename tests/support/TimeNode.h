@@ -39,7 +39,7 @@ protected:
     ~TimerTest() override { AaSysComMsgQueueDelete(); }
 };
 
-// An address of the calling thread.
+// A client that has an address in the calling thread.
 class TestUser {
 public:
     TestUser() { EXPECT_EQ(1u, AaSysComComunicationInit(&cpid_, &created_)); }
@@ -61,7 +61,7 @@ inline u64 monotonicUs()
     return u64(t.tv_sec) * 1000000 + u64(t.tv_nsec) / 1000;
 }
 
-// Of this process, as the kernel knows them.
+// Returns the number of this process's timers in the kernel.
 inline u32 runningTimers()
 {
     FILE* file = fopen("/proc/self/timers", "r");

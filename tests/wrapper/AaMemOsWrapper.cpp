@@ -1,6 +1,6 @@
-// A heap wrapper for the tests of the memory adapter's malloc modes, to be preloaded. Its blocks lie 8 bytes
-// behind a multiple of 16, which tells them from the C library's. A size that is a multiple of 16 may need
-// that alignment, and is left to the C library.
+// A preloaded heap wrapper for the tests of the memory adapter's malloc modes. The addresses of its blocks
+// are a multiple of 16 plus 8, which distinguishes them from the C library's. Blocks whose size is a multiple
+// of 16 may need that alignment, so the C library allocates them.
 #include "AaMemAdapter.h"
 
 #include <algorithm>

@@ -39,7 +39,8 @@ TAaProEuId senderEu(const AaMessage& message)
     return AaSysComUserQueryEuid(AaSysComSicadGetCpid(message.sender()));
 }
 
-static_assert(aaSysComSupervisionCpid == AAPRO_SUPERVISION_CPID, "the doors keep out forged senders");
+static_assert(aaSysComSupervisionCpid == AAPRO_SUPERVISION_CPID,
+              "SysCom refuses forged messages by this CPID");
 
 // An EU may register only itself, because a silent EU's process is aborted. So the message's sender address
 // must belong to this EU, and this EU must have sent the message.

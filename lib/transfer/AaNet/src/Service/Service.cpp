@@ -14,7 +14,8 @@ constexpr char euName[] = "AaNetService";
 
 constinit std::atomic<bool> isSysComOnline{false};
 
-static_assert(aaSysComAccountServiceCpid == AANET_SERVICE_CPID, "the doors keep out forged senders");
+static_assert(aaSysComAccountServiceCpid == AANET_SERVICE_CPID,
+              "SysCom refuses forged messages by this CPID");
 
 bool isFromOwnNode(const AaMessage& message)
 {
