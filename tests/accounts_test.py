@@ -54,7 +54,7 @@ class Ftp(Case):
         self.assertEqual(before, contents())
         self.assertEqual([(0o644, 0), (0o600, 0)], [rights(PASSWD), rights(SHADOW)])
 
-    def test_what_a_broken_removal_left_gives_way(self):
+    def test_what_an_interrupted_removal_left_is_replaced(self):
         self.assertEqual(0, self.call("add", "twice", "first", "/run"))
         PASSWD.write_text(text(PASSWD).rpartition("\ntwice:")[0])  # the last line has no line feed
         self.assertEqual(0, self.call("add", "twice", SECRET, "/run"))
@@ -104,7 +104,7 @@ class Ftp(Case):
             self.assertEqual(words(0), courier.ask(SERVICE, DELETE, delete_request(name, sftp=1)))
         self.assertEqual((before, [False, True]), (contents(), [os.path.exists(f"/data/{name}") for name in names]))
 
-    def test_a_full_disk_costs_no_account(self):
+    def test_a_full_disk_damages_no_account(self):
         before = contents()[:2]
         resize = lambda size: subprocess.run(["mount", "-o", f"remount,size={size}", "/etc"], check=True)
         resize(shutil.disk_usage("/etc").used + 4096)
@@ -119,7 +119,7 @@ class Service(Case):
         self.assertEqual([14, "The password has been used before."], [self.call("changeVerbosely", "rcfo0gca", "", f"{SECRET}0"), self.call.detail])
         self.check([(0, "history", 33), (14, "change", "rcfo0gca", "", f"{SECRET}1"), (0, "change", "rcfo0gca", f"{SECRET}33", f"{SECRET}0"), (0, "history", 0)])
 
-    def test_another_writer_of_the_shadow_file_is_waited_for(self):
+    def test_another_writer_of_the_shadow_file_finishes_first(self):
         for number, (path, line) in enumerate((("/etc/.pwd.lock", ("change", USER, "", SECRET)), (SHADOW, ("add", "patient", "x", "/run")))):
             results = []
             caller = threading.Thread(target=lambda: results.append(self.call(*line)))
@@ -154,7 +154,7 @@ class Service(Case):
             self.assertEqual((8, before), (result, contents()))
         self.check([(0, "change", USER, SECRET + "a", SECRET + "b"), (0, "history", 0), (0, "reset", USER)])
 
-    def test_requests_that_no_call_would_send(self):
+    def test_requests_with_wrong_values_are_refused(self):
         before, courier = contents(), dialogue(self, Courier)
         courier.send(SERVICE, CHANGE + 1)
         for id, size, status in ((ADD, 600, 1), (DELETE, 40, 1), (CHANGE, 300, 1), (KEYS, 44, 8),

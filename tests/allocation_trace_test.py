@@ -99,7 +99,7 @@ class AllocationTrace(unittest.TestCase):
         self.assertNotIn("77777 bytes", files.get(LEAKS, ""))
 
     @with_heap
-    def test_without_times_no_address_leaks_twice(self):
+    def test_without_times_each_address_is_reported_only_once(self):
         with small_probe() as probe:
             probe("tag", TAG + "pool.memory.quota", 0x100000)
             probe("status", ENABLE)
@@ -109,7 +109,7 @@ class AllocationTrace(unittest.TestCase):
         self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", take_report()[LEAKS])[1]), 8100)
 
     @with_heap
-    def test_two_of_a_program_keep_their_records_apart(self):
+    def test_two_processes_of_a_program_have_separate_records(self):
         with small_probe() as one, small_probe() as other:
             for probe, size in ((one, 77777), (other, 66666)):
                 probe("tag", TAG + "pool.memory.quota", 0x100000)

@@ -15,7 +15,7 @@ def names(folder):
 
 
 class Locks(FileTest):
-    def test_one_of_two_gets_it_and_a_dead_holder_keeps_it(self):
+    def test_one_of_two_processes_gets_the_lock_which_outlives_it(self):
         both = [self.files, self.caller()]
         with ThreadPoolExecutor(2) as pool:
             for _ in range(100):
@@ -88,7 +88,7 @@ class Copies(FileTest):
 
 
 class Writers(FileTest):
-    def test_two_of_one_file_take_turns(self):
+    def test_two_writers_of_one_file_take_turns(self):
         sources = {name: os.urandom(500_000) + bytes(8_000_000) for name in ("one", "other")}
         for name, content in sources.items():
             put(f"/ffs/{name}/file", content)
@@ -180,7 +180,7 @@ class Zip(FileTest):
             self.assertEqual((content, content), (get("/ffs/out/" + name), get("/ffs/d/" + name)))
         self.assertEqual(NOISE, tool("xz", "-dc", native("/ffs/out/plain.xz")))
 
-    def test_two_of_one_directory_take_turns(self):
+    def test_two_archives_of_one_directory_are_made_in_turn(self):
         put("/ffs/d/f", data := os.urandom(6_000_000))
         with ThreadPoolExecutor(1) as pool:
             first = pool.submit(self.files.AaZipContainerCreateArchive, "/ffs/d", "/ffs/1")
@@ -189,7 +189,7 @@ class Zip(FileTest):
         for archive in ("/ffs/1", "/ffs/2"):
             self.assertEqual(data, tool("xz", "-dc", input=tool("unzip", "-p", native(archive))))
 
-    def test_extraction_of_what_others_made(self):
+    def test_extraction_of_archives_of_other_programs(self):
         with zipfile.ZipFile(native("/ffs/z"), "w", zipfile.ZIP_DEFLATED) as archive:
             for name in ("first", "../x", "/x", "a/../../x", "n" * 300, "..last"):
                 archive.writestr(name, NOISE)
@@ -270,7 +270,7 @@ class Tar(FileTest):
         put("/ffs/t", plain[:5000])
         self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", "/ffs/0"))
 
-    def test_two_archives_do_not_get_out_together(self):
+    def test_two_archives_extracted_at_once_stay_in_their_folder(self):
         native("/ffs/out").mkdir()
         with tarfile.open(native("/ffs/link"), "w") as tar:
             member = tarfile.TarInfo("link")
@@ -375,7 +375,7 @@ class Tar(FileTest):
         # One archive's link must not lead the files of the next archive out of the folder.
         self.assertEqual(b"changed", get("/ffs/config/x"))
 
-    def test_another_tar_unpacks_where_no_link_is(self):
+    def test_another_tar_unpacks_only_into_folders_without_links(self):
         put("/ffs/bin/tar", b"""#!/bin/sh
 case "$*" in *--[a-z]*) exit 1;; esac
 exec %s "$@"

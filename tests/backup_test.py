@@ -72,7 +72,7 @@ class Backup(unittest.TestCase):
         os.mkfifo(here("/ram/endless.xz"))
         self.assertEqual([0, 1], [self.do("file", "/ram/endless.xz"), self.do("backup")])
 
-    def test_lying_requests(self):
+    def test_requests_with_wrong_lengths(self):
         courier = dialogue(self, Courier)
         for payload in (b"", words(0, 0xFFFFFFF0), words(0, 20) + b"/ram/a\0", words(0, 240) + b"x" * 240, words(0, 1) + bytes(240)):
             self.assertEqual(words(1), courier.ask(SERVICE, ADD, payload))

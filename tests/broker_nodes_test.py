@@ -77,7 +77,7 @@ class GlobalZone(unittest.TestCase):
             here.publish(0x7601, "heard", mode=1, zone=15)  # kept, because the subscription may arrive after it
             self.assertEqual(b"heard", there.receive().payload)
 
-    def test_a_node_that_has_missed_what_others_keep_gets_it_afterwards(self):
+    def test_a_node_that_has_missed_kept_publications_gets_them_afterwards(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1021.fffe", 0x7620
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             there.subscribe(id, zone=15)
@@ -178,7 +178,7 @@ class GlobalZone(unittest.TestCase):
                 while again := courier.receive(seconds=0):
                     self.assertEqual(b"later", again.payload)
 
-    def test_a_master_that_stalls_is_the_same_afterwards_and_one_that_died_is_missed(self):
+    def test_a_master_that_stalls_keeps_its_connections_and_one_that_died_is_given_up(self):
         listener = On(NODES[0], "online", "subscribe", "0x7300", "0", "15", "receive", "3")
         On(NODES[1], "online", "publish", "0x7300", "1", "15", "kept").end()
         self.assertEqual(("1 1", "kept"), (listener.line(), listener.line()))
@@ -205,7 +205,7 @@ class GlobalZone(unittest.TestCase):
 
         restart(self, NODES[0], meanwhile)
 
-    def test_a_master_that_is_silent_for_half_a_minute_is_missed(self):
+    def test_a_master_that_is_silent_for_half_a_minute_is_given_up(self):
         On(NODES[1], "online").end()
         missed = lambda: log(NODES[1]).count("has stopped answering")
         before, master = missed(), daemon_of(NODES[0])
@@ -221,7 +221,7 @@ class GlobalZone(unittest.TestCase):
         there = On(NODES[0], "online", "subscribe", "0x7500", "0", "15", "receive", "1")
         self.assertEqual((["1", "1", "alone"], 0), there.end())
 
-    def test_what_is_kept_until_taken_is_not_taken_by_the_dead(self):
+    def test_what_is_kept_for_one_receiver_is_not_given_to_an_ended_process(self):
         for id, dead, taker in (("0x7400", NODES[1], NODES[0]), ("0x7401", NODES[0], NODES[1])):
             victim = On(dead, "online", "subscribe", id, "0", "15", "publish", id, "0", "15", "booked", "receive", "1")
             self.assertEqual(("1 1", "booked"), (victim.line(), victim.line()))
@@ -229,7 +229,7 @@ class GlobalZone(unittest.TestCase):
             On(NODES[0], "online", "publish", id, "3", "15", "prize").end()
             self.assertEqual((["1", "1", "prize"], 0), On(taker, "online", "subscribe", id, "0", "15", "receive", "1").end())
 
-    def test_a_node_that_is_off_takes_nothing_and_answers_nobody(self):
+    def test_a_node_that_is_off_receives_nothing_and_sends_no_answers(self):
         victim = On(NODES[1], "online", "subscribe", "0x7700", "0", "15", "publish", "0x7701", "1", "15", "stored",
                     "subscribe", "0x7701", "2", "15", "receive", "1")
         self.assertEqual((["1", "1", "stored"], 0), victim.end())
@@ -241,7 +241,7 @@ class GlobalZone(unittest.TestCase):
 
         restart(self, NODES[1], meanwhile)
 
-    def test_a_notice_from_the_other_node_tells_its_byte_order(self):
+    def test_a_notice_from_the_other_node_contains_its_byte_order(self):
         core = 0x1021, b"thing", 99, 6, 1700000000, b"/cores", 1
         for id, crashed, order, other, other_order in (
                 (AAERROR_CORE_DUMP_STARTED_IND_MSG, NODES[0], "=", NODES[1], OTHER_ORDER),

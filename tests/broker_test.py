@@ -56,7 +56,7 @@ class Broker(unittest.TestCase):
             for subscriber in late:
                 self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
 
-    def test_a_new_process_leaves_what_former_owners_of_its_addresses_have_published(self):
+    def test_a_new_process_keeps_publications_of_former_owners_of_its_addresses(self):
         ids = range(0x7300, 0x7380)
         with Courier() as publisher:
             for number, id in enumerate(ids):

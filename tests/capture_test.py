@@ -79,7 +79,7 @@ class Capture(unittest.TestCase):
             self.expect(id, STARTED)
             self.expect(id, ENDED)
 
-    def test_one_without_limits_ends_with_its_requester(self):
+    def test_unlimited_captures_end_with_their_requesters(self):
         other = Dialogue("capture")
         other.order("simple lo 23431 0 0 0")
         self.assertTrue(wait_for(lambda: "PcapThread" in threads()))
@@ -122,7 +122,7 @@ class Capture(unittest.TestCase):
         self.assertTrue(snapshot("aapacketcapture.zip"))
         self.assertEqual([], os.listdir(FOLDER))
 
-    def test_one_that_fills_the_volume_leaves_room_for_a_snapshot(self):
+    def test_on_a_full_volume_a_capture_leaves_room_for_a_snapshot(self):
         ram = os.path.dirname(FOLDER)
         resize = lambda size: subprocess.run(["mount", "-o", f"remount,size={size}", ram], check=True)
         self.addCleanup(snapshot, "aapacketcapture.zip")  # the snapshot removes the file

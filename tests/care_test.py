@@ -69,7 +69,7 @@ class Care(unittest.TestCase):
         os.mkfifo(f"{rom}/applications.txt")
         self.start_node("waiting")
 
-    def test_a_stop_during_the_launch_leaves_nobody(self):
+    def test_a_stop_during_the_launch_leaves_no_process(self):
         self.start_node("launching", "first;/usr/bin/touch;{root}/first;0\n" + "more;/bin/sleep;60;0\n" * 200, "first")
         self.daemon.terminate()
         self.assertEqual(0, self.daemon.wait(10))
@@ -82,7 +82,7 @@ class Care(unittest.TestCase):
         self.assertEqual(0, self.daemon.wait(10 * PATIENCE))
         self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
 
-    def test_a_stuck_system_log_holds_up_nobody(self):
+    def test_a_stuck_system_log_blocks_no_application(self):
         os.rename("/dev/log", "/dev/log.good")
         self.addCleanup(os.rename, "/dev/log.good", "/dev/log")
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as deaf:
@@ -97,7 +97,7 @@ class Care(unittest.TestCase):
             rebooted = lambda: os.path.exists(f"{root}/board/reboot")
             self.assertTrue(not rebooted() if disabled else wait_for(rebooted), name)
 
-    def test_a_reboot_that_the_board_refuses_is_asked_for_again(self):
+    def test_a_reboot_that_the_board_refuses_is_requested_again(self):
         request = f"{os.environ['QOX_NODE']}/refused/board/reboot"
         os.makedirs(request)
         root = self.start_node("refused", "critical;/bin/false;;0;2\n", parameters="0x3F000B=1\n")
@@ -105,7 +105,7 @@ class Care(unittest.TestCase):
         os.rmdir(request)
         self.assertTrue(wait_for(lambda: os.path.isfile(request)))
 
-    def test_a_new_daemon_ends_what_a_killed_one_left(self):
+    def test_a_new_daemon_ends_the_applications_of_a_killed_one(self):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
         old = self.daemon
         self.assertTrue(wait_for(lambda: len(group(old)) == 2))

@@ -85,7 +85,7 @@ class ProcessDumps(unittest.TestCase):
         self.assertIn("Initial delay: 123 seconds", ask("procdump -c"))
         self.assertRegex(text(f"{NODE}/board/procdump"), r"delay=123\b")
 
-    def test_a_dump_holds_the_daemon(self):
+    def test_a_dump_contains_the_daemon(self):
         self.assertIn("is invalid", ask(f"procdump -d {NODE}/ram/dump.tar"))
         self.assertIn("has been taken", ask(f"procdump -d {NODE}/ram/dump.xz"))
         self.assertIn(b"qoxd", subprocess.check_output(["tar", "-xOf", f"{NODE}/ram/dump.xz"]))

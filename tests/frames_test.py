@@ -59,7 +59,7 @@ class Frames(unittest.TestCase):
         bcn = frame << 24 | position
         return words(sync, bcn >> 32, bcn & 0xFFFFFFFF, *utc, 9, zone) + struct.pack("=Q3I", 77, 0, 1, 5)
 
-    def test_a_node_takes_over_only_what_is_sound(self):
+    def test_a_node_takes_over_only_valid_times(self):
         courier = dialogue(self, Courier)
         self.start_task(self.clocks, "bcn")
         status = lambda request: unpack(courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, request))[5]

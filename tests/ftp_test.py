@@ -53,7 +53,7 @@ class Local(FtpCase):
         self.assertEqual([0, 0], [self.call("ftpPut", session, "/ram/text", "text", 1), self.call("ftpGet", session, "text", "/ram/back", 0, 1)])
         self.assertEqual([lines] * 2, [(ROOT / "text").read_bytes(), here("/ram/back").read_bytes()])
 
-    def test_refused_opens_keep_no_slot(self):
+    def test_refused_opens_use_up_no_session(self):
         for result, node, server, user, password, mode in (
                 (-20, 0, "127.0.0.1", USER, PASSWORD, 0), (-5, OWN, "localhost", USER, PASSWORD, 0),
                 (-5, OWN, "[::1]", USER, PASSWORD, 0), (-10, OWN, "1" * 255, USER, PASSWORD, 0),
@@ -70,7 +70,7 @@ class Local(FtpCase):
         self.assertEqual(1, self.call("ftpCancelled", OWN, "127.0.0.1", 0, USER, PASSWORD, PASSIVE))
         self.open()
 
-    def test_a_silent_server_holds_up_no_close(self):
+    def test_a_silent_server_does_not_block_a_close(self):
         session = self.open()
         servers = subprocess.check_output(["pgrep", "vsftpd"], text=True).split()
         # Errors are ignored, because some of the servers may have ended.
@@ -80,7 +80,7 @@ class Local(FtpCase):
         self.assertTrue(select.select([self.call.process.stdout], [], [], 20)[0])
         self.assertEqual(0, self.call.result())
 
-    def test_a_session_outlives_its_failures(self):
+    def test_a_session_can_be_used_after_failures(self):
         session = self.open()
         here("/ram/kept").write_bytes(b"kept")
         os.mkfifo(here("/ram/fifo"))
@@ -144,7 +144,7 @@ class Remote(FtpCase):
             self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, id, payload)
             self.assertEqual(status, struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[1])
 
-    def test_sessions_of_dead_clients_give_way(self):
+    def test_sessions_of_ended_clients_are_closed_for_new_ones(self):
         def ask(id, payload):
             self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, id, payload)
             return struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[:2]

@@ -26,7 +26,7 @@ class Requests(Case):
         self.assertEqual(0 if os.path.exists("/proc/net/sctp") else 5, status)
         self.node.add(Route(OWN, (HOST, 5000), 0x1302FFFF))
 
-    def test_what_a_registration_is_refused_for(self):
+    def test_wrong_registrations_are_refused(self):
         first = Route(OWN, (HOST, 5000), FAR)
         self.node.add(first)
         other = replace(first, remote_sic=0x1302FFFF)
@@ -105,7 +105,7 @@ class Requests(Case):
 
 
 class BadInput(Case):
-    def test_short_requests_and_lying_tails(self):
+    def test_short_requests_and_wrong_tail_lengths(self):
         for id, size, status_at in ((AASYSCOM_GW_REG_REQ_MSG, 76, 64), (AASYSCOM_GW_REG_TCP_REQ_MSG, 92, 84),
                                     (AASYSCOM_GW_REG_EXT_REQ_MSG, 156, 136), (AASYSCOM_GW_REG_LPM_REQ_MSG, 160, 140),
                                     (AASYSCOM_GW_REG_DEF_ROUTE_REQ_MSG, 40, 32),
@@ -133,11 +133,11 @@ class BadInput(Case):
         self.assertNothingCameBefore(peer)
         self.assertEqual(1, len(self.node.routes()))
 
-    def test_a_route_cannot_make_the_order_that_ends_a_thread(self):
+    def test_a_route_cannot_create_the_order_that_ends_a_thread(self):
         peer, _ = self.route(SOMEBODY, retain=0, local_sic=self.node.address, message_id=AASYSCOM_EU_SHUTDOWN_MSG)
         self.assertDrops(MALFORMED, lambda: peer.sendto(b"", OWN))
 
-    def test_floods_leave_the_node_its_pool(self):
+    def test_floods_leave_room_in_the_pool(self):
         node, (peer, _) = self.node, self.route()
         for i in range(200):
             node.register(Route(OWN, (HOST, 5000 + i), (0x2001 + i) << 16 | 0xFFFF))

@@ -137,7 +137,7 @@ class Sctp(GatewayCase):
         self.assertEqual(before + 2, self.drops(BAD_SIZE))
         self.assertCarries(kept)
 
-    def test_a_default_route_takes_strangers_but_not_all_descriptors(self):
+    def test_a_default_route_accepts_unknown_peers_but_keeps_descriptors_free(self):
         self.assertEqual(0, self.node.add_default(OWN, 0x3003, SCTP))
         pid = int(os.environ["QOX_CE_PID"])
         limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
@@ -153,7 +153,7 @@ class Sctp(GatewayCase):
         self.assertEqual(b"hello", self.node.receive(0x3003).payload[56:])
         self.assertCarries(self.connected()[0])
 
-    def test_bad_records_cost_nothing_else(self):
+    def test_bad_records_do_not_disturb_others(self):
         peer, _ = self.connected()
         bad = [bytes(10), self.good(length=15), self.good(bytes(LONGEST + 1)), self.good(length=18), self.good(length=100),
                self.good(bytes(100_000), length=65408)]
@@ -178,7 +178,7 @@ class Sctp(GatewayCase):
         self.assertEqual(b"again", record(self.accept(server))[16:])
         self.assertEqual((id, UP), self.node.link_event())
 
-    def test_a_peer_that_is_away_is_told_once(self):
+    def test_a_peer_that_is_away_is_logged_once(self):
         server = self.plain()
         id = self.route(server)
         self.node.burst(SOMEBODY, 0x2003, 3, 4)
@@ -188,12 +188,12 @@ class Sctp(GatewayCase):
         self.assertTrue(wait_for(lambda: f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC" in lines()))
         self.assertEqual(1, lines().count(f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC"))
 
-    def test_an_attempt_that_nobody_answers_lasts_seconds(self):
+    def test_an_attempt_without_an_answer_ends_after_seconds(self):
         self.node.supervise(id := self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 8), FAR, SCTP)))
         self.node.send(SOMEBODY, 0x2003)
         self.assertEqual((id, SETUP_FAILED), self.node.link_event(seconds=20 * PATIENCE))
 
-    def test_lines_of_the_log_for_a_silent_peer_bring_no_more_lines(self):
+    def test_lines_of_the_log_for_a_silent_peer_cause_no_more_lines(self):
         self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 9), FAR, SCTP))
         self.node.order("pose", self.node.nid << 16 | AASYSLOG_CPID)
         self.addCleanup(self.node.order, "pose", self.node.address)
@@ -222,7 +222,7 @@ class Sctp(GatewayCase):
         self.assertEqual(count, self.node.call("drain", count, int(20e6 * PATIENCE)))
         sender.join()
 
-    def test_removed_routes_leave_nothing_and_cut_no_other(self):
+    def test_removed_routes_leave_nothing_and_close_no_other(self):
         peer, first = self.connected(0x1302FFFF)
         self.route(peer)
         held = lambda: (len(os.listdir(f"/proc/{os.environ['QOX_CE_PID']}/fd")), self.node.call("pool"))

@@ -112,7 +112,7 @@ class Load(Case):
             self.assertCarries(peer)
         self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is partly sent
 
-    def test_strangers_cannot_have_all_descriptors(self):
+    def test_some_descriptors_stay_free_when_unknown_peers_connect(self):
         self.limit_descriptors(400)
         self.node.add_default(OWN, 0x2005, TCP)
         self.node.supervise_default(OWN, 1)

@@ -115,7 +115,7 @@ class Server(Case):
         self.assertDropped(0x2003, TOO_LONG)
         self.assertDropped(0x2222, TOO_LONG)
 
-    def test_a_default_route_takes_bulk_data_of_anybody(self):
+    def test_a_default_route_takes_bulk_data_of_any_peer(self):
         node, data = self.node, os.urandom(500_000)
         for tail in (tcp_tail(3), tcp_tail(length=3), tcp_tail(format=2), tcp_tail(ip_only=2)):
             self.assertEqual(8, node.add_default(OWN, 0x2005, TCP, tail))
@@ -178,7 +178,7 @@ class Client(Case):
         self.assertEqual(UP, self.next_change())
         self.assertCarries(self.accept(server))
 
-    def test_an_attempt_that_nobody_answers_lasts_seconds(self):
+    def test_an_attempt_without_an_answer_ends_after_seconds(self):
         server = self.plain()
         server.listen(0)
         self.plain().connect(server.getsockname())  # fills the queue: the kernel ignores further connections

@@ -65,7 +65,7 @@ class Traffic(Case):
             self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
             node.remove(id)
 
-    def test_what_neither_side_knows_is_not_passed_back_and_forth(self):
+    def test_what_neither_node_can_deliver_is_not_sent_back_and_forth(self):
         node, (peer, _), unknown = self.node, self.route(0xFFFFFFFF), 0x14020001
         node.hop(unknown)
         self.assertDrops(LOOPING, lambda: peer.sendto(message(1, unknown, SOMEBODY), OWN))
@@ -95,7 +95,7 @@ class Traffic(Case):
         node.send(SOMEBODY, 2)
         self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
 
-    def test_neither_strangers_nor_peers_fill_the_log(self):
+    def test_neither_unknown_senders_nor_peers_fill_the_log(self):
         peer, _ = self.route(FAR)
         nobody, forged, echo, control = (self.node.everybody & (0xFFFF0000 | cpid) for cpid in (0x650, 0x700, ECHO, 0x613))
         for sender, datagram, line in ((self.peer(), b"x", "from unknown sender"),
@@ -112,7 +112,7 @@ class Traffic(Case):
                 self.assertTrue(wait_for(lambda: lines() > before))
                 self.assertLess(lines() - before, 20)
 
-    def test_losses_that_nobody_reads_of_do_not_fill_the_log(self):
+    def test_losses_whose_reports_are_not_read_do_not_fill_the_log(self):
         node, lines = self.node, lambda: log().count("leaves its messages unread")
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
@@ -122,7 +122,7 @@ class Traffic(Case):
         node.routes()  # when the gateway answers, it has handled all messages
         self.assertLess(lines(), 20)
 
-    def test_default_routes_take_what_strangers_send(self):
+    def test_default_routes_take_messages_of_unknown_senders(self):
         node, stranger = self.node, self.peer()
         port = stranger.getsockname()[1]
         old = struct.pack("=16s4I", b"0.0.0.0", 4012 << 16, node.address, UDP, 0x3001)
@@ -158,7 +158,7 @@ class Traffic(Case):
         node.send(0x13020001, 7)
         self.assertEqual(message(7, 0x13020001, node.address), listener.recv(100))
 
-    def test_with_rerouting_a_route_brings_its_hop(self):
+    def test_with_rerouting_a_route_adds_its_hop(self):
         node, peer = self.node, self.peer()
         node.parameter(0x10057, 1)
         self.addCleanup(node.parameter, 0x10057, 0)

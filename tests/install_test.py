@@ -67,7 +67,7 @@ class Install(unittest.TestCase):
                               " && ./mine && readelf -d mine", shell=True, cwd=project, capture_output=True, text=True)
         self.assertIn("[libQOX.so.1]", done.stdout, done.stderr)
 
-    def test_the_first_application_builds_and_runs_as_told(self):
+    def test_the_first_application_builds_and_runs_as_described(self):
         readme = README.read_text()
         Path(self.folder, "hello.cpp").write_text(re.search(r"```cpp\n(.*?)```", readme, re.S)[1])
         build = re.search(r"^    (g\+\+ .*hello\.cpp.*)$", readme, re.M)[1]

@@ -13,7 +13,7 @@ SERVER_ROUTE = """<syscom version="1.0"><unit nid="0x1021">
 
 
 class Restart(unittest.TestCase):
-    def test_the_peer_hears_of_it_and_the_route_comes_back(self):
+    def test_the_peer_notices_the_end_and_the_route_comes_back(self):
         with open(f"{root(2)}/ram/SysComRoute-kernel.xml", "w") as file:
             file.write(SERVER_ROUTE)
         end_daemon(2, signal.SIGTERM)

@@ -27,7 +27,7 @@ class KernelSctp(KernelGatewayCase):
             self.assertEqual((id, UP), self.node.link_event())
             self.assertEqual(1, self.node.echo(self.other.nid))
 
-    def test_only_its_peer_is_taken_and_an_endless_record_ends_it(self):
+    def test_only_the_routes_peer_is_accepted_and_an_endless_record_closes_its_connection(self):
         listener, stranger = self.plain(), self.plain()
         listener.listen()
         id = self.node.watch(self.node.add(Route(HERE, listener.getsockname(), SOMEBODY | 0xFFFF, SCTP)))

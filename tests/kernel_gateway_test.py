@@ -65,7 +65,7 @@ class KernelGateway(KernelGatewayCase):
         self.assertEqual(id + 1, self.node.watch(again))
         self.assertEqual(1, self.node.echo(self.other.nid))
 
-    def test_a_subscriber_hears_a_tcp_route_go_down_and_come_back(self):
+    def test_a_subscriber_is_notified_when_a_tcp_route_goes_down_and_comes_back(self):
         before = self.node.holdings()
         id, others = self.join(TCP, tails=(tcp_tail(CLIENT), b""))
         self.assertEveryPayloadSizeReturns()
@@ -79,7 +79,7 @@ class KernelGateway(KernelGatewayCase):
         self.node.clear()
         self.assertHoldsNoMoreThan({**before, "threads": before["threads"] + 1})
 
-    def test_sctp_carries_or_is_refused(self):
+    def test_sctp_works_or_is_refused(self):
         try:
             socket.socket(socket.AF_INET, socket.SOCK_SEQPACKET, socket.IPPROTO_SCTP).close()
         except OSError:
@@ -228,7 +228,7 @@ class KernelGateway(KernelGatewayCase):
         for reason in ("Invalid IP version 3", r"IP port \(65536\)"):  # the warnings must name this gateway
             self.assertTrue(wait_for(lambda: re.search(f"WRN/QOX/AaSysComKernelGw, .*{reason}", log())))
 
-    def test_a_peer_out_of_reach_is_one_warning(self):
+    def test_a_peer_out_of_reach_causes_one_warning(self):
         self.node.parameter(0x3F0041, 1)
         self.addCleanup(self.node.parameter, 0x3F0041, 0)
         self.node.add(Route(("0.0.0.0", 0), ("192.0.2.77", 1), FIRST | 0xFFFF, TCP, tail=tcp_tail(CLIENT)))

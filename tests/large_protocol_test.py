@@ -122,7 +122,7 @@ class Protocol(unittest.TestCase):
         self.assertEqual((0x2004, peer.user, 100000), self.app.receive())
         self.assertDrops(7, 7)
 
-    def test_what_is_refused_at_the_door(self):
+    def test_wrong_messages_are_refused(self):
         peer, app = self.peer, self.app.address
         peer.synchronise()
         for id, payload in ((REQUEST, b"short"), (REQUEST, head(9, 1)), (RESPONSE, head(SYNC, 0)),
@@ -186,7 +186,7 @@ class Protocol(unittest.TestCase):
             self.assertLess(self.node.call("pool"), 52)
         self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "the payloads of a lost peer have to be removed")
 
-    def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):
+    def test_a_restart_loses_one_queue_and_causes_no_endless_restarts(self):
         peer = self.peer
         peer.synchronise()
         self.app.send(peer.user, 70000)

@@ -70,7 +70,7 @@ class Layers(unittest.TestCase):
     calls = [(file, header) for file, header in between if header.stem not in EVERYBODY or layer(file) == 0]
     upwards = [(service(file), header.stem) for file, header in calls if layer(header) > layer(file)]
 
-    def test_nobody_reaches_into_another_service(self):
+    def test_no_service_includes_files_from_the_src_of_another(self):
         def is_known(file, path):
             own = LIB.joinpath(*file.relative_to(LIB).parts[:2], "src")
             return any((folder / path).exists() for folder in (own, file.parent, TOP / "board"))

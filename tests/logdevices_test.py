@@ -94,7 +94,7 @@ class Lz4(unittest.TestCase):
         printing("print", 4, "still here")
         self.assertTrue(wait_for(lambda: b"still here" in self.lines(datagrams)))
 
-    def test_sizes_that_lie(self):
+    def test_sizes_that_are_wrong(self):
         for size, packed, block in (0xFFFFFFFF, 0xFFFFFFF8, b"abc"), (0xFFFFFFFF, 2, b"\xf0\xff"), (2, 6, b"\x50hello"):
             courier.send(SERVICE, LZ4_DUMP, struct.pack(">II", size, packed) + block + bytes(3), apf=2)
         courier.send(SERVICE, LZ4_DUMP, struct.pack(">II", 0xFFFFFFFF, 10) + b"\x90no end.\r\n" + bytes(3), apf=2)
@@ -148,7 +148,7 @@ class RemoteSyslog(unittest.TestCase):
 
 
 class Search(unittest.TestCase):
-    def test_other_nodes_send_their_prints_while_it_lasts(self):
+    def test_other_nodes_send_their_prints_during_a_search(self):
         other = f"{NODE}/../node2"
         ask("rad -w 0x100B8 1")
         self.assertEqual((0, 1), unpack(courier.ask(SERVICE, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
@@ -156,7 +156,7 @@ class Search(unittest.TestCase):
         self.assertEqual((0, 1), unpack(courier.ask(SERVICE, END_SEARCH, words(1), answer=SEARCH_ANSWER)))
         self.assertTrue(wait_for(lambda: printing("print", 4, "home again", node=other) or "home again" in text(f"{other}/log")))
 
-    def test_without_its_client_or_master_it_ends_for_the_other_nodes_too(self):
+    def test_without_its_client_or_master_a_search_ends_on_the_other_nodes_too(self):
         global courier
         other = f"{NODE}/../node2"
 

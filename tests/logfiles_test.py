@@ -121,7 +121,7 @@ class Snapshot(unittest.TestCase):
         os.rmdir(f"{NODE}/ram/startup_DEFAULT.log.xz")
         self.assertIn("AaSysLogInitCe IN", startup_logs()["startup_DEFAULT.log.xz"])
 
-    def test_prints_go_to_a_domain_of_their_own_meanwhile(self):
+    def test_prints_during_a_snapshot_go_to_a_domain_of_their_own(self):
         reset({"snapshot.collection.runtime.log.size": 0x100000, "snapshot.collection.startup.log.size": 0x100000,
                "buffersize": 0x2000000})
         steady = Application("printing", "many", "steady", "1", "1500", "1000")
@@ -190,7 +190,7 @@ class Postmortem(unittest.TestCase):
         for copy in range(20):
             self.assertNotEqual(f"runtime_X{copy}.log.xz" in texts, f"runtime_X{copy}.bin.xz" in aside)
 
-    def test_what_is_no_file_gives_way_to_the_log(self):
+    def test_what_is_no_file_is_replaced_by_the_log(self):
         def obstruct():
             for name in "runtime_DEFAULT.bin", "runtime_DEFAULT_CC.bin":
                 os.unlink(f"{FOLDER}/{name}")
@@ -281,7 +281,7 @@ class Postmortem(unittest.TestCase):
             reset({"decoder.path": f"{NODE}/decoder"}, before)
         self.assertIn("last words", members(f"{FOLDER}/AaSysLog_1.zip")["earlier_runtime_DEFAULT.log.xz"])
 
-    def test_archive_that_finds_no_room_is_offered_all_the_same(self):
+    def test_archive_that_finds_no_room_is_still_offered(self):
         os.mkdir(f"{NODE}/rom/full")
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/rom/full"], check=True)
         write(f"{NODE}/rom/full/ballast", bytes(4096))
@@ -386,7 +386,7 @@ class SystemLog(unittest.TestCase):
 
 
 class Search(unittest.TestCase):
-    def test_client_hears_of_its_text_once(self):
+    def test_client_is_notified_of_its_text_once(self):
         def search(client, substring):
             return unpack(client.ask(SERVICE, AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, substring + b"\0",
                                      answer=AASYSLOG_SUBSTRING_SEARCH_RESP_MSG))

@@ -61,11 +61,11 @@ class Output(GatewayCase):
         self.assertDoesNotFeedItself("gateway", "Resending message")
         self.assertIsDropped(DUMP)
 
-    def test_over_a_gateway_that_its_peer_does_not_call(self):
+    def test_over_a_gateway_whose_peer_does_not_connect(self):
         self.node.add(Route(OWN, ("127.0.0.1", 9), NOWHERE, TCP))
         self.assertDoesNotFeedItself("uncalled", "Peer is not connected")
 
-    def test_two_gateways_that_each_leave_it_to_the_other(self):
+    def test_two_gateways_that_route_to_each_other(self):
         other = self.peer()
         self.node.add(Route(OWN, other.getsockname(), 0xFFFFFFFF))
         self.node.hop(NOWHERE)

@@ -115,7 +115,7 @@ class Output(unittest.TestCase):
         self.assertTrue(wait_for(lambda: since.has("quiet again")))
         self.assertEqual(20, since.text.count("echo t0"))
 
-    def test_lines_that_come_round_a_ring_of_nodes_end_there(self):
+    def test_lines_that_return_through_a_ring_of_nodes_are_dropped(self):
         since = Since(STARTUP)
         with Receiver() as receiver:
             client.do("print", 4, "round")
@@ -191,7 +191,7 @@ class Trouble(unittest.TestCase):
     def is_printed(self, text):
         return wait_for(lambda: self.since.has(text))
 
-    def test_overload_is_graded_reported_and_over(self):
+    def test_overload_is_reported_in_steps_until_it_ends(self):
         flooding = self.client()
         self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
         self.addCleanup(ask, f"rad -w {CONSUMER_RATE} 1")
@@ -206,7 +206,7 @@ class Trouble(unittest.TestCase):
         flooding.do("print", 2, "inf afterwards")
         self.assertTrue(self.is_printed("inf afterwards"))
 
-    def test_killed_printers_harm_nobody(self):
+    def test_killed_printers_disturb_no_others(self):
         steady = Application("printing", "many", "steady", "1", "1200", "1000")
         moments = random.Random(1)
 
@@ -227,7 +227,7 @@ class Trouble(unittest.TestCase):
         self.assertTrue(self.is_printed("went on"))
         self.assertTrue(self.is_printed("/signal "))
 
-    def test_killed_interrupt_printers_give_their_places_back(self):
+    def test_killed_interrupt_printers_release_their_places(self):
         daemon = os.environ["QOX_CE_PID"]
         path = next(line.split()[5] for line in text(f"/proc/{daemon}/maps").splitlines() if "AASYSLOG_SHM" in line)
         with open(path, "r+b", buffering=0) as shared:
@@ -286,7 +286,7 @@ class OtherNodes(unittest.TestCase):
         subprocess.run([f"{other}/enter", "printing", *set_output(CONSOLE, bytes(4), 0, 0)], check=True,
                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
 
-    def test_two_that_send_each_other_their_lines(self):
+    def test_two_nodes_that_send_each_other_their_lines(self):
         other, since = f"{os.environ['QOX_NODE']}/../node2", Since(STARTUP)
 
         def set_outputs(mode, port=0, is_by_message=False):
@@ -306,7 +306,7 @@ class OtherNodes(unittest.TestCase):
                 self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, {line}", since.read())), line)
             self.assertEqual(1, len(re.findall(f"node2-0-printin .*, {name} there", since.text)))
 
-    def test_what_was_printed_before_the_stop(self):
+    def test_what_was_printed_before_the_stop_is_in_the_log(self):
         other = f"{os.environ['QOX_NODE']}/../node2"
         subprocess.run([f"{other}/enter", "printing", "many", "last", "1", "200", "0"], stdin=subprocess.DEVNULL)
         self.addCleanup(start_daemon, 2)

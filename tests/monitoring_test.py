@@ -209,7 +209,7 @@ class Monitoring(unittest.TestCase):
         restart()
         self.assertTrue(os.path.exists(f"{BASE}/pm_2/{crashed}.xz"))
 
-    def test_a_full_volume_costs_only_its_rows(self):
+    def test_a_full_volume_loses_only_its_rows(self):
         stop()
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", BASE], check=True)
         restart(period=4)

@@ -23,7 +23,7 @@ def halt(process):
 
 
 class Slaves(ConfigTest):
-    def test_a_stalled_slave_keeps_nobody_waiting(self):
+    def test_a_stalled_slave_keeps_no_caller_waiting(self):
         stalled, asker = self.process(SECOND, 77), self.process(FIRST)
         halt(stalled)
         result = asker("master", key(77), 1)
@@ -32,7 +32,7 @@ class Slaves(ConfigTest):
         self.assertEqual([0], asker("master", key(77), 2))
         self.becomes([2], stalled, "value", key(77))
 
-    def test_a_killed_process_does_not_speak_for_its_node(self):
+    def test_a_killed_process_does_not_answer_for_its_node(self):
         here, killed, survivor = self.process(FIRST, 81), self.process(SECOND, 81), self.process(SECOND, 81)
         halt(killed)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 81, 2, 7))
@@ -43,7 +43,7 @@ class Slaves(ConfigTest):
         self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81)[:7])
         self.becomes(True, lambda: "0x510002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
 
-    def test_the_heir_of_an_address_does_not_get_its_domains(self):
+    def test_the_next_owner_of_an_address_does_not_get_its_domains(self):
         asker = self.process(FIRST)
         # Registers a domain for this address, as if a killed process had used it.
         asker("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, SECOND << 16 | 0x700, 85, 11, 1, 0, 4, 0, 0, 0, 0)
@@ -82,7 +82,7 @@ class Slaves(ConfigTest):
         self.becomes([0], there, "value", key(90, 5999))
         self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
 
-    def test_so_do_defaults_restored_before_and_after_the_node_was_taken_for_gone(self):
+    def test_restored_defaults_arrive_later_even_if_the_node_was_given_up(self):
         here, there = self.process(FIRST, 75), self.process(SECOND, 75)
         for index in (1, 2):
             self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 75, index, 5))
@@ -115,7 +115,7 @@ class Slaves(ConfigTest):
         os.rename(f"{door}-", door)
         self.becomes([7], there, "value", key(79, 2))
 
-    def test_nor_does_an_answer_that_came_too_late_for_its_caller(self):
+    def test_no_answer_after_the_end_of_its_call_hides_a_lost_change(self):
         here, there = self.process(FIRST), self.process(SECOND, 83)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         halt(there)
@@ -218,7 +218,7 @@ class Master(ConfigTest):
         operator.join()
         self.assertEqual(["[0x10013] 'AaProdTest' = 0x1 (1) written succesfully for domain 1\r\n"], answers)
 
-    def test_values_last_as_asked(self):
+    def test_values_last_as_long_as_requested(self):
         here, there = self.process(FIRST, 72), self.process(SECOND, 72)
         for mask, index in ((CURRENT, 0), (PERSISTENT, 2), (ONE_RESET, 3)):
             self.assertEqual([0], there("change", EVERYWHERE, mask, 72, index, 88))

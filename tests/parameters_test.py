@@ -78,14 +78,14 @@ class Values(ConfigTest):
         self.becomes([1], there, "synched", 82)
         self.assertEqual([[7], [7], [7], [0]], [there("value", key(82, index)) for index in (2723, 2724, 5999, 5998)])
 
-    def test_a_node_is_told_its_master(self):
+    def test_a_node_is_notified_of_its_master(self):
         asker = self.process(SECOND)
         asker("send", SECOND << 16 | AACONFIG_CONFIGURE_CPID, AACONFIG_SET_MASTERNID_REQ_MSG)
         asker("send", SECOND << 16 | AACONFIG_CONFIGURE_CPID, AACONFIG_SET_MASTERNID_REQ_MSG, 0x70000 | FIRST)
         self.assertEqual([AACONFIG_SET_MASTERNID_RESP_MSG, 0, 0, 0x70000 | FIRST], asker.receive())
         self.assertIn("1011", shell("tag -1r qox.service.aasyscom.masternid", SECOND))
 
-    def test_a_snapshot_tells_what_was_changed(self):
+    def test_a_snapshot_shows_what_was_changed(self):
         self.assertEqual([0], self.process(FIRST, 83)("master", key(83), 77))
         self.assertIn("succesfully", shell("rad -mw 0x530002 5"))
         files = snapshot("*Rad*", "AaShellrad*")
@@ -161,7 +161,7 @@ class Failures(ConfigTest):
             self.assertEqual([id + 1, 0, *answer], asker.receive(), (hex(id), payload))
         self.assertEqual([10], asker("value", key(78)))
 
-    def test_a_question_without_a_payload_is_only_reported(self):
+    def test_a_request_without_a_payload_is_only_reported(self):
         asker = self.process(FIRST)
         for receiver, id, report in (
                 (SLAVE, AACONFIG_RAD_SET_PARAMS_REQ_MSG, "handleSetRDParamsReq: payLoad error in request message"),
@@ -177,7 +177,7 @@ class Failures(ConfigTest):
         asker("send", SLAVE, AACONFIG_RAD_GET_PARAMS_REQ_MSG, 0x10001)
         self.assertEqual([AACONFIG_RAD_GET_PARAMS_RESP_MSG, 0, 0x10001, 0], asker.receive())
 
-    def test_a_slave_that_registers_without_values_is_asked_and_told(self):
+    def test_a_slave_that_registers_without_values_is_asked_for_them_and_updated(self):
         self.assertEqual([0], self.process(FIRST, 80)("master", key(80, 3), 9))
         slave = self.process()
         slave("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG, 80, 11)

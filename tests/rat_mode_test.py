@@ -11,7 +11,7 @@ MODE = "/run/AaCdmaTimeMode"
 
 
 class RatMode(unittest.TestCase):
-    def test_another_sets_zone_and_cdma_mode(self):
+    def test_another_node_sets_zone_and_cdma_mode(self):
         clocks = dialogue(self, Clocks)
         for zone, offset in (("Asia/Kolkata", 330), ("Etc/GMT+2", -120)):
             os.symlink(f"/usr/share/zoneinfo/{zone}", "/etc/new")

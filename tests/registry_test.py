@@ -26,7 +26,7 @@ def notification(service, minor, scope=0, address=0, listener=FIRST):
 
 
 class Registry(ConfigTest):
-    def test_a_subscriber_hears_of_those_before_it_after_it_and_leaving(self):
+    def test_a_subscriber_is_notified_of_existing_new_and_withdrawn_services(self):
         for offering, listening in ((FIRST, SECOND), (SECOND, FIRST), (SECOND, SECOND)):
             service, address = f"chk.{offering}.{listening}", offering << 16 | 0x700
             offerer = self.process(offering)
@@ -60,7 +60,7 @@ class Registry(ConfigTest):
             self.becomes([AACONFIG_SVC_GET_SERVICE_RESP_MSG, 0, *question, *answer],
                          lambda: stranger("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question) + stranger.receive())
 
-    def test_subscribers_of_one_version_and_of_all_both_hear(self):
+    def test_subscribers_of_one_version_and_of_all_are_notified(self):
         process, address = self.process(), FIRST << 16 | 0x700
         self.assertEqual(([0], [1]), tuple(process("subscribe", "both", 1, 2, EE) for _ in range(2)))
         self.assertIn("successful", shell(f"svc -s both 1 {ANY} 3 {process('address')[0]}"))
@@ -94,7 +94,7 @@ class Registry(ConfigTest):
             self.becomes([0], successor, "offer", service, 1, 1, GLOBAL, other << 16 | 0x700)
             self.becomes([0, 1, other << 16 | 0x700], neighbour, "find", service, 1, ANY_LOOKUP, GLOBAL)
 
-    def test_who_ends_during_an_outage_leaves_nothing(self):
+    def test_withdrawals_during_an_outage_arrive_later(self):
         for offering, listening in ((FIRST, SECOND), (SECOND, FIRST)):
             killed, neighbour, listener = self.process(offering), self.process(offering), self.process(listening)
             address = offering << 16 | 0x700
@@ -138,7 +138,7 @@ class Registry(ConfigTest):
         for address in (SECOND << 16 | 0x700, SECOND << 16 | 0x701):
             self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0))
 
-    def test_a_node_that_comes_back_hears_what_was_withdrawn(self):
+    def test_a_node_that_comes_back_gets_the_withdrawals(self):
         known, known_after = self.forger("gone")
         address, daemon = FIRST << 16 | 0x700, int(os.environ["QOX_CE_PID"])
         shell(f"svc -r gone 1 1 {GLOBAL} {address}")
@@ -165,7 +165,7 @@ class Registry(ConfigTest):
         self.becomes(address, known)
 
     @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not contain their byte order")
-    def test_all_hear_what_the_masters_collector_is_told_late(self):
+    def test_all_nodes_get_what_the_masters_collector_gets_late(self):
         process, address = self.process(SECOND), 0x1031 << 16 | 0x700
         process("forge", address, FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG,
                 *words(name("told")), 1, 1, GLOBAL, address, 1, 1)
@@ -244,7 +244,7 @@ class Registry(ConfigTest):
         same_id = self.daemon(SECOND)  # a process on the other node may have the same id
         self.assertEqual(address, known_after(FIRST << 16 | 0x700, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0, same_id))
 
-    def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
+    def test_a_node_whose_answer_was_lost_gets_the_changes_before_the_next(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))
         lists = lambda: file(FIRST, "log").count("Node 0x1021 has missed something")
@@ -266,7 +266,7 @@ class Registry(ConfigTest):
         self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
         self.becomes(NOT_FOUND, listener, "find", "left", 1, 1, GLOBAL)
 
-    def test_services_that_end_unheard_are_withdrawn_later(self):
+    def test_services_that_end_during_an_outage_are_withdrawn_later(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         door = f"{os.environ['QOX_SYSCOM_NET']}/{FIRST:x}.fffe"
         offerer("offer", "early", 1, 1, GLOBAL, address)
@@ -293,7 +293,7 @@ class Registry(ConfigTest):
         listener("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, 1, FIRST)
         self.assertEqual(notification("lasting", 1), listener.receive())
 
-    def test_who_asks_for_more_than_it_reads_does_not_fill_the_pool(self):
+    def test_when_a_process_asks_for_more_than_it_reads_the_pool_does_not_fill(self):
         offerer, asker = self.process(SECOND), self.process(SECOND)
         for i in range(2000):
             offerer("offer", f"many.{i}", 1, 1, CE, SECOND << 16 | 0x700)
@@ -317,7 +317,7 @@ class Registry(ConfigTest):
             self.assertEqual(answer + "\r\n", shell(line), line)
         self.assertIn("Command: Get service\r\n", shell("svc -g"))
 
-    def test_damaged_messages_harm_nobody(self):
+    def test_damaged_messages_disturb_no_service(self):
         here = self.process()
         self.assertEqual([0], self.process()("storm", 300))
         there = self.process(SECOND)

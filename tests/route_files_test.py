@@ -93,7 +93,7 @@ class RouteFiles(unittest.TestCase):
                     return select.select([peer], [], [], 0.2)[0] and (peer.recv(99).endswith(b"ABCD") or nid == 0x2002)
                 self.assertTrue(wait_for(arrives, 20))
 
-    def test_what_is_wrong_is_told(self):
+    def test_what_is_wrong_is_logged(self):
         for line in ("XML parsing failed", "SysComRoute-empty.xml': size is 0", "version '2.0' is not supported",
                      "Attribute 'metric' is missing from <hop>", "Unable to register Route 'portless'",
                      "incorrect sicad string value! (0x010110701)", "SysComRoute-pipe.xml' open failed"):

@@ -66,7 +66,7 @@ class Run(unittest.TestCase):
                               timeout=90 * PATIENCE)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
-    def test_a_reboot_starts_the_node_anew(self):
+    def test_a_reboot_starts_the_node_again(self):
         process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
         self.assertIn("node1 is up", process.stdout.readline())
         node = f"{BUILD}/{runs_of(process)[0]}/node1"
@@ -108,7 +108,7 @@ class Run(unittest.TestCase):
                                   env={**os.environ, "TMPDIR": folder}, timeout=90 * PATIENCE)
             self.assertEqual(["0", "1000", "1"], done.stdout.split(), done.stderr)
 
-    def test_wrong_words_get_the_usage(self):
+    def test_wrong_arguments_print_the_usage(self):
         for words, code in ((["--help"], 0), (["-n", "x"], 2), (["-n"], 2), (["-n", "0"], 2), (["-x"], 2),
                             (["no-such-command"], 127)):
             done = subprocess.run([*START, *words], capture_output=True, text=True, timeout=90 * PATIENCE)

@@ -92,7 +92,7 @@ class EncryptedVolume(Keyed):
         self.assertEqual([0, 0], [self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/z"), self.files.AaZipContainerExtract("/ffs/z", "/safe/")])
         self.assertEqual((-1, None), (self.files.AaZipContainerCreateArchive("/ffs/d", "/safe/zip"), get("/safe/zip")))
 
-    def test_damage_and_a_full_disk_are_told(self):
+    def test_damage_and_a_full_disk_are_reported(self):
         put("/ffs/f", NOISE)
         self.assertEqual(0, self.files.pour("/ffs/f", "/safe/x", "w", 1000))
         whole = get("/safe/x")

@@ -79,13 +79,13 @@ class Nodes(unittest.TestCase):
             script.connection.shutdown(socket.SHUT_WR)
             self.assertRegex(receive(script.connection), rb"^(\r\n)+late" + PROMPT)
 
-    def test_a_command_without_end_that_nobody_waits_for(self):
+    def test_a_command_without_end_is_stopped_when_its_operator_leaves(self):
         with Testing(remote=True) as far:
             with Operator() as operator:
                 operator.connection.sendall(f"tbts -e demo single{far.route}\r\n".encode())
             self.assertTrue(wait_for(lambda: far.ask("lines 1 1") == "0\n", 40))
 
-    def test_the_ninth_at_a_time_is_refused(self):
+    def test_the_ninth_command_at_a_time_is_refused(self):
         with Testing(remote=True) as far, Courier() as courier:  # a requester that does not confirm that it is still waiting
             request = struct.pack(">120sI", f"tbts -e demo single@{far.pid}".encode(), 0)
             for _ in range(8):
@@ -93,7 +93,7 @@ class Nodes(unittest.TestCase):
             self.assertEqual("The node is busy with commands of other nodes\r\nExecution status: -4\r\n", ask(f"node#{NODE2}"))
         self.assertTrue(wait_for(lambda: "ownNid: 0x1021" in ask(f"node#{NODE2}")))
 
-    def test_chunks_that_lie(self):
+    def test_chunks_that_are_wrong(self):
         def answer_to(*fields):
             with Operator() as operator:
                 operator.connection.sendall(b"x#0xFFFF\n")
@@ -109,7 +109,7 @@ class Nodes(unittest.TestCase):
                                      ((0, 0, 0xFFFFFFFF, b"abcd"), "-\r\nabcd"), ((7, 0, 0, b""), "Execution status: 7")):
                 self.assertIn(expected, answer_to(*fields))
 
-    def test_an_output_of_ones_own(self):
+    def test_an_output_into_a_file(self):
         with Testing() as near:
             path = os.environ["QOX_NODE"] + "/listing"
             self.assertEqual("", near.ask(f"into {path} node"))
@@ -134,7 +134,7 @@ class TestCases(unittest.TestCase):
                 self.assertTrue(wait_for(lambda: "testcase=single, result=SUCCESS" in log(ENTER_NODE2.removesuffix("/enter")), 20))
             self.assertEqual(0, near.end())
 
-    def test_that_ends_its_thread_or_its_process(self):
+    def test_test_cases_that_end_their_thread_or_process(self):
         with Testing() as app:
             for line, end in (("endthread", "test failed"), ("endearly", "_ValidateFailed")):
                 for _ in range(2):

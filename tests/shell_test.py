@@ -204,7 +204,7 @@ class Shell(unittest.TestCase):
                 receive(leaving.connection, b"\n")
             self.assertIn("[args]", ask("args@shell"))
 
-    def test_a_hanging_process_does_not_take_the_shell(self):
+    def test_a_hanging_process_does_not_block_the_shell(self):
         application = self.application()
         with Operator() as operator:
             operator.connection.sendall(b"args@shell\r\n")

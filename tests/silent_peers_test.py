@@ -30,7 +30,7 @@ class SilentPeers(Case):
         tool.sendall(message(0x2001, NODE1 << 16 | ECHO, 0))
         return tool if read(tool, 16) else tool.close()
 
-    def test_they_are_lost_in_time_and_the_others_are_kept(self):
+    def test_vanished_peers_are_given_up_and_others_are_kept(self):
         self.node.ip_command("address", "add", FAR_IP + "/32", "dev", "lo")
         kernel = KernelNode()
         self.addCleanup(lambda: self.assertEqual((0, 0), (kernel.clear(), kernel.end())))

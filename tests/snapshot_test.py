@@ -75,7 +75,7 @@ class Protocol(SnapshotCase):
         self.stop()
         self.assertEqual(0, self.do("unregister", "prepare5"))
 
-    def test_selection_and_lying_requests(self):
+    def test_selection_and_wrong_requests(self):
         names = [f"file{i}" for i in range(250)]
         self.offer(*names, priority=1)
         self.connect()
@@ -111,7 +111,7 @@ class Protocol(SnapshotCase):
 
 
 class LogCommand(SnapshotCase):
-    def test_what_another_collector_has_comes_when_it_is_done(self):
+    def test_what_another_collector_is_fetching_comes_when_it_has_finished(self):
         self.offer("late.txt")
         self.connect()
         self.assertEqual((FROZEN, 1), self.freeze(0))
@@ -208,7 +208,7 @@ class Profiler(SnapshotCase):
         super().setUp()
         self.do("rad", 0x3F0039, 40)
 
-    def test_the_function_that_burns_is_named_in_one_snapshot(self):
+    def test_the_function_that_uses_the_processor_is_in_one_snapshot(self):
         thread = self.do("burn")
         self.do("rad", 0x3F003A, 10_000)
         self.assertEqual([0, 1], [self.do("profile", "-", each) for each in (thread, 999_999)])
@@ -258,7 +258,7 @@ class Profiler(SnapshotCase):
             reports = [zipfile.ZipFile(io.BytesIO(archive.read(name))).namelist() for name in archive.namelist() if "cpu_profiler" in name]
         self.assertEqual(sorted(map(str, threads)), sorted(name.split("_")[6] for [name] in reports))
 
-    def test_every_thread_survives_it_and_a_deaf_one_gives_no_sample(self):
+    def test_every_thread_survives_profiling_and_blocked_signals_give_no_samples(self):
         deaf = self.do("burn", "deaf")
         self.assertEqual(0, self.do("profile", "/ram/reports", 0))
         [report] = glob.glob(f"{NODES[0]}/ram/reports/*_{deaf}_*")

@@ -110,7 +110,7 @@ class Sntp(unittest.TestCase):
             courier.send(SERVICE, forged, words(0))
         self.assertEqual(([IN_SYNC], before, 2), (self.states(), text(f"{RAM}/ntp.conf"), len(runs())))
 
-    def test_an_ntpd_that_lies_hangs_or_dies(self):
+    def test_an_ntpd_that_gives_wrong_answers_hangs_or_ends(self):
         self.start({})
         play({"offset": "1e300", "rootdelay": "nan", "dispersion": "inf", "filtoffset": "inf"})
         self.assertEqual([NOT_OK], self.states())
@@ -148,7 +148,7 @@ class Sntp(unittest.TestCase):
 class AfterARestart(unittest.TestCase):  # its name makes it run first
     setUp, start, await_runs = Sntp.setUp, Sntp.start, Sntp.await_runs
 
-    def test_the_ntpd_of_a_killed_daemon_makes_room(self):
+    def test_the_ntpd_of_a_killed_daemon_is_ended(self):
         play({})
         former = threading.Thread(target=subprocess.run, args=(["ntpd", "-n"],), daemon=True)
         former.start()

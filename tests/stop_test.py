@@ -45,7 +45,7 @@ class Stop(unittest.TestCase):
         application = Application("stopping", "nested")
         self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())
 
-    def test_no_thread_makes_a_stop_a_crash(self):
+    def test_no_thread_turns_a_stop_into_a_crash(self):
         applications = [Application("stopping", main) for main in ("receiving", "sending", "interrupting") * 5]
         for application in applications:
             self.assertEqual("ready", application.line())
@@ -97,7 +97,7 @@ class Stop(unittest.TestCase):
         application.process.kill()
         application.end()
 
-    def test_the_daemon_ends_everybody(self):
+    def test_the_daemon_ends_all_applications(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
         outside = Application("stopping", "functions", group=0)
         polling = Application("ordinary", "receives", "polls")

@@ -12,7 +12,7 @@ RAT_FILE = "/tmp/rat_psconfig.xml"
 @unittest.skipUnless("QOX_ROOT" in os.environ, "a user namespace has no other user")
 class Strangers(unittest.TestCase):
     @unittest.skipUnless("\ntmp /tmp tmpfs " in text("/proc/self/mounts"), "a checkout in /tmp shares it with the machine")
-    def test_tags_of_the_rat_file_are_applied_when_it_is_ours(self):
+    def test_tags_of_the_rat_file_are_applied_only_if_the_node_owns_it(self):
         self.addCleanup(os.unlink, RAT_FILE)
         words = ["sh", "-c", f"""echo '<config><tag name="t.rat" type="u32">7</tag></config>' >{RAT_FILE}"""]
         subprocess.run(STRANGER + words, check=True)
@@ -22,13 +22,13 @@ class Strangers(unittest.TestCase):
         subprocess.run(words, check=True)
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
 
-    def test_what_he_may_not_even_read(self):
+    def test_what_another_user_may_not_even_read(self):
         """Even a reader could do harm: take lines from a pipe or wake-ups from a semaphore, or lock a file."""
         shared = [path for path in glob.glob("/dev/shm/*node1*") if os.path.isfile(path)]
         for path in (*shared, f"{NODE}/ram/aapro_logger_fifo_node1", f"{NODE}/board/lock"):
             self.assertEqual(0, os.stat(path).st_mode & 0o007, path)
 
-    def test_names_in_shared_memory_are_not_his(self):
+    def test_names_in_shared_memory_cannot_be_blocked_by_another_user(self):
         """The other user has already made all names that the node needs in /dev/shm, and holds the node's lock."""
         names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")
                  if "node1" in name and "SOCKET" not in name]  # the names of sockets contain thread ids

@@ -54,7 +54,7 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("19", setter.end()[0][-1])
         self.assertEqual(19, daemon_value("t.again"))
 
-    def test_two_who_set_the_same_tags_at_once_end_with_the_same_values(self):
+    def test_two_processes_that_set_the_same_tags_at_once_get_the_same_values(self):
         tags = [f"t.both.{number}" for number in range(200)]
         setters = [Application("tags", "set", f"t.up{own}", "1", "wait", f"t.up{other}", "1",
                                *[word for tag in tags for word in ("set", tag, str(own))],
@@ -77,7 +77,7 @@ class PublicTags(unittest.TestCase):
         deleter.end()
         self.assertEqual((["there", "-"], 0), other.end())
 
-    def test_who_does_not_read_gets_the_newest_only(self):
+    def test_without_reading_a_subscriber_gets_only_the_newest_values(self):
         # One message for each set would fill the node's pool.
         outcome, messages = Application("tags", "unread", "100000").end()[0]
         self.assertEqual("whole", outcome)
@@ -103,7 +103,7 @@ class PublicTags(unittest.TestCase):
         greedy.end()
         self.assertEqual(0, code)
 
-    def test_a_caller_faster_than_the_daemon_ends_nobody(self):
+    def test_a_caller_faster_than_the_daemon_ends_no_process(self):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
@@ -143,7 +143,7 @@ class PublicTags(unittest.TestCase):
             process.process.kill()
         self.assertLess(int(used), 20)
 
-    def test_who_gets_no_address_starts_without_public_tags(self):
+    def test_without_room_for_its_address_an_application_has_no_public_tags(self):
         greedy = Application("tags", "set", "t.public", "1", "takeaddresses")
         self.assertEqual(["0", "taken"], [greedy.line(), greedy.line()])
         code = Application("tags").end(40)[1]
@@ -192,7 +192,7 @@ class TagRequests(unittest.TestCase):
         self.assertEqual((2, bytes(4) + deletion), first)
         self.assertEqual((2, struct.pack(">I", 2) + deletion), second)
 
-    def test_damaged_messages_harm_nobody(self):
+    def test_damaged_messages_disturb_no_process(self):
         Application("tags", "set", "t.untouched", "5").end()
         self.assertEqual(0, Application("tags", "storm", "20000").end(30)[1])
         self.assertEqual((["5"], 0), Application("tags", "get", "t.untouched").end())
@@ -230,7 +230,7 @@ class Shell(unittest.TestCase):
 
 
 class Parameters(unittest.TestCase):
-    def test_subscribers_are_told_about_changes_and_updates(self):
+    def test_subscribers_are_notified_of_changes_and_updates(self):
         # The last two are the return to the default: the value, then the domain.
         self.assertEqual((["8d1:10013,5,8d1:10013,0,1b90:1,"], 0), Application("tags", "notify", "0x10013", "5").end())
 

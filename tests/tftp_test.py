@@ -114,7 +114,7 @@ class Server(TransferCase):
 
             self.assertTrue(wait_for(is_answered, 20), (whitelist, name))
 
-    def test_a_download_outlives_doubles_and_strangers_until_it_is_cancelled(self):
+    def test_a_download_ignores_doubled_packets_and_unknown_senders_until_it_is_cancelled(self):
         data = make(here("/ram/down"), 2000)
         client, request = Peer(self), texts(RRQ, "/ram/down", "octet")
         client.ask(request, SERVER)

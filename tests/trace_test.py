@@ -191,7 +191,7 @@ class Trace(Case):
             self.client.send(DRAIN, ID)
         self.assertEqual(10, len(self.indications()))
 
-    def test_killed_senders_stall_nobody_and_a_deaf_client_costs_nothing(self):
+    def test_killed_senders_and_clients_that_do_not_read_block_no_others(self):
         deaf = dialogue(self, Courier)
         self.assertEqual([0, 0], [self.configure(deaf, ids=[ID + 1]), self.configure()])
         for _ in range(8):
@@ -233,7 +233,7 @@ class LogCollector(Case):
             self.assertEqual(0, self.stop())
         self.assertEqual([*(b"long %d" % i for i in range(1000)), b"a 0", b"b 0", b"c 0"], re.findall(rb"numbered-(\w+ \d+)", self.contents("log")))
 
-    def test_a_clock_that_begins_anew_does_not_cost_the_lines_before_a_crash(self):
+    def test_a_clock_that_restarts_does_not_lose_the_lines_before_a_crash(self):
         self.assertEqual([0, 0], [self.start(3 << 30, 0), self.stop()])
         first = datetime.datetime.strptime(os.listdir(self.folder)[0][4:18], "%Y%m%d%H%M%S")
         left = [self.folder / f"log_{first + datetime.timedelta(seconds=second):%Y%m%d%H%M%S}.log" for second in range(60)]

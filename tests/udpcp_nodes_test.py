@@ -67,7 +67,7 @@ class Nodes(GatewayCase):
         reader.join()
         self.assertEqual(([200], True), (arrived, next(count) > 8000))
 
-    def test_peers_that_are_switched_off_hold_up_no_other(self):
+    def test_peers_that_are_switched_off_delay_no_others(self):
         node, before = self.node, log().count("Could not send all data")
         self.join(UDPCP)
         nobody = range(0x2000, 0x2020)  # no host has these addresses, so datagrams wait in the kernel for a hardware address

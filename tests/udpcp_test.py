@@ -197,7 +197,7 @@ class Sending(Case):
     def given_up(self, id):
         return len([drop for drop in self.node.drops() if drop.id == id])
 
-    def test_a_peer_that_answers_but_takes_nothing_holds_up_no_sender(self):
+    def test_a_peer_that_answers_but_takes_nothing_blocks_no_sender(self):
         """A peer does that while its node is short of room."""
         self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)

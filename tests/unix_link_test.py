@@ -81,7 +81,7 @@ class UnixLink(unittest.TestCase):
             self.assertEqual((0,), self.app.call("remove", then_removed))
         self.assertEqual((b"", b""), (first.recv(99), second.recv(99)))
 
-    def test_a_peer_that_does_not_read_holds_up_nobody(self):
+    def test_a_peer_that_does_not_read_delays_no_others(self):
         stalled = self.route(0x1304FFFF, 16, 0x1304FFFF, SERVER)
         self.route(0x1305FFFF, 16, 0x1305FFFF, SERVER)
         self.connect(0x1304)
@@ -93,7 +93,7 @@ class UnixLink(unittest.TestCase):
                                  [(drop.receiver, drop.cpid, drop.major, drop.minor) for drop in self.node.drops()]))
         self.assertEqual((0,), self.app.call("remove", stalled))
 
-    def test_many_peers_that_do_not_read_hold_up_nobody(self):
+    def test_many_peers_that_do_not_read_delay_no_others(self):
         stalled = range(0x1310, 0x1316)
         for nid in (*stalled, 0x1305):
             self.route(nid << 16 | 0xFFFF, 16, nid << 16 | 0xFFFF, SERVER)
@@ -105,7 +105,7 @@ class UnixLink(unittest.TestCase):
         self.assertEqual(16, len(healthy.recv(99)))
         self.assertLess(time.monotonic() - began, 3)
 
-    def test_who_sends_faster_than_a_peer_reads_loses_nothing(self):
+    def test_when_a_peer_reads_slowly_no_message_is_lost(self):
         self.route(0x1307FFFF, 16, 0x1307FFFF, SERVER)
         peer = self.connect(0x1307)
         sender = threading.Thread(target=self.node.burst, args=(0x13070700, 0x2003, 3000, 8000))

@@ -29,7 +29,7 @@ class Zones(unittest.TestCase):
         self.assertEqual([2, 2], [self.clocks("offset", offset) for offset in (-721, 841)])
         self.assertTrue(wait_for(lambda: other("local") == list(map(int, date("%Y %m %d %H %M").split()))))
 
-    def test_a_name_is_that_of_a_zone(self):
+    def test_a_name_must_be_that_of_a_zone(self):
         self.assertEqual(0, self.clocks("name", "Asia/Kolkata"))
         for name in ("UTC;touch${IFS}/run/hit", "../../../etc/passwd", "/etc/passwd", "-V", "localtime", "", "No/Where", "Europe"):
             self.assertEqual(1, self.clocks("name", name), name)
@@ -75,7 +75,7 @@ class Zones(unittest.TestCase):
         self.assertEqual(0, dialogue(self, Clocks)("offset", 90))
         self.assertEqual((0, 2), unpack(block()[28:36]))
 
-    def test_the_node_follows_etc_localtime_whoever_sets_it(self):
+    def test_the_node_follows_etc_localtime_when_another_program_sets_it(self):
         other = dialogue(self, Clocks)
         self.set_zone_that_changes_soon()
         self.clocks.kill()
