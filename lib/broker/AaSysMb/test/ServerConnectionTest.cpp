@@ -53,7 +53,7 @@ public:
 
 } // namespace
 
-TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
+TEST_F(BrokerTest, ConnectsAndSendsItsGlobalItemsToTheServer)
 {
     ScriptedServer server;
     TestUser me;
@@ -186,7 +186,7 @@ TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)
     EXPECT_EQ(0u, sent.bytes());
 }
 
-TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)
+TEST_F(BrokerTest, RepeatsItsRequestUntilAServerAnswers)
 {
     ScriptedServer server;
     ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 150000));
@@ -232,7 +232,7 @@ TEST_F(BrokerTest, ServesOtherProcesses)
 }
 
 // The broker may read a subscription long after it was sent.
-TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
+TEST_F(BrokerTest, LateSubscriptionsOfEndedProcessesDoNotReachTheNextOwnerOfTheirAddress)
 {
     TestUser me; // registers first, so that it can't get the victim's address
     TestProcess victim("brokerClient");

@@ -174,7 +174,7 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
     EXPECT_EQ("nothing", next(30000));
 }
 
-TEST_F(ServerTest, TheNewestStaysInWhateverOrderTheNodesHandItOver)
+TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
 {
     TestUser me;
     connectFar();
@@ -216,7 +216,7 @@ TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
     EXPECT_EQ(std::pair(4u, 5u), std::pair(answer.sent, answer.received));
 }
 
-TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
+TEST_F(ServerTest, AnItemThatOneReceiverTakesIsDeliveredOnce)
 {
     TestUser me;
     connectFar();
@@ -249,7 +249,7 @@ TEST_F(ServerTest, APeersChannelFieldMakesNoSecondOffer)
     EXPECT_EQ("7213=one", next());
 }
 
-TEST_F(ServerTest, ChecksWhatANodeHandsOver)
+TEST_F(ServerTest, ChecksTheItemsThatANodeSends)
 {
     TestUser me;
     connectFar(AASYSMB_SYNC_NOTIF_MSG);

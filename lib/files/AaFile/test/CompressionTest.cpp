@@ -116,7 +116,7 @@ TEST_P(AaFileCompression, ReadsWhatTheProgramWrites)
     EXPECT_EQ(std::pair(std::string(), false), readAll("/ram/file", 16384, 100));
 }
 
-TEST_P(AaFileCompression, DamagedFilesFailAndCutOnesEnd)
+TEST_P(AaFileCompression, DamagedFilesFailAndIncompleteOnesEndEarly)
 {
     const bool isXz = GetParam() == 0;
     const std::string data = sample(200000), whole = compressedByTheProgram(data);

@@ -79,7 +79,7 @@ TEST_F(AaFile, ModesDecideWhatAStreamMayDo)
     }
 }
 
-TEST_F(AaFile, OpenTellsWhyItFailed)
+TEST_F(AaFile, OpenReportsWhyItFailed)
 {
     std::filesystem::create_directory(native("ram/folder"));
     const std::string longName = "/ram/" + std::string(256, 'n');
@@ -120,7 +120,7 @@ TEST_F(AaFile, LinesPositionsAndSizes)
 }
 
 // After a failed write, stdio drops the data, and closing then succeeds.
-TEST_F(AaFile, CloseTellsOfLostData)
+TEST_F(AaFile, CloseReportsLostData)
 {
     signal(SIGXFSZ, SIG_IGN);
     const rlimit limit = {10000, RLIM_INFINITY}, none = {RLIM_INFINITY, RLIM_INFINITY};
@@ -138,7 +138,7 @@ TEST_F(AaFile, CloseTellsOfLostData)
     }
 }
 
-TEST_F(AaFile, OnlyTheFirstPlaceOfRamCounts)
+TEST_F(AaFile, OnlyTheRamVolumeKeepsItsFirstFolder)
 {
     AaConfigTagSetString("sys.fs.temp.path", "/elsewhere/");
     EXPECT_EQ(native("ram/x"), absolute("/ram/x"));
@@ -172,7 +172,7 @@ AA_CHILD(opensWhileVolumesMove)
     return 0;
 }
 
-TEST_F(AaFile, VolumesMoveUnderTheirReaders)
+TEST_F(AaFile, VolumesCanMoveWhileTheyAreRead)
 {
     const std::string places[] = {native("a"), native("a-place-with-a-long-name")};
     for (const std::string& place : places) {

@@ -124,7 +124,7 @@ TEST(AaShm, ObjectsBelongToTheNode)
 }
 
 // Fails without blocked signals, for example on Debian 12's kernel.
-TEST(AaShm, SignalsDoNotKeepObjectsFromTheirMemory)
+TEST(AaShm, SignalsDoNotInterruptTheAllocationOfObjects)
 {
     TestNodeName node;
     signal(SIGALRM, [](int) {});

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
+TEST(AaSysLogFeatureBuffer, AnErrorAlsoPrintsTheBufferedLinesBeforeIt)
 {
     SyslogNode node;
     EXPECT_EQ(2u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 511, Inf, nullptr));
@@ -71,7 +71,7 @@ TEST(AaSysLogFeatureBuffer, RegisteringWhileOthersPrint)
         printer.join();
 }
 
-TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
+TEST(AaSysLogFeatureBuffer, PrintsDuringTheChangeToTheLogAreNotLost)
 {
     SyslogNode node;
     aaPipeline = &aaEarlyPipeline;

@@ -85,7 +85,7 @@ TEST(AaSysLogStorage, OverloadIsGradedAndReported)
     EXPECT_EQ(1u, node.drain(3).size());
 }
 
-TEST(AaSysLogStorage, PrintThatFitsNoRingShutsNothing)
+TEST(AaSysLogStorage, APrintThatIsTooLongForTheRingBlocksNoOthers)
 {
     SyslogNode node;
     CSyslogStorage& storage = node.storage();
@@ -109,7 +109,7 @@ TEST(AaSysLogStorage, PrintThatFitsNoRingShutsNothing)
     }
 }
 
-TEST(AaSysLogStorage, FrozenLogDoesNotHoldPatientPrinters)
+TEST(AaSysLogStorage, AFrozenLogDoesNotBlockPrintersWithLongTimeouts)
 {
     SyslogNode node;
     std::thread frozen;

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-TEST(AaSysLogTurns, OnlyAFloodStandsBackAndNeverLong)
+TEST(AaSysLogTurns, OnlyAFloodHasToWaitAndNeverLong)
 {
     constexpr u64 us = 1000;
     const struct {

@@ -122,7 +122,7 @@ TEST(SysInfo, CpuLoad)
     EXPECT_EQ(";30.0;40.0;10.0;20.0;0.0;0.0;0.0;" + offline + offline + "\n", row.substr(row.find(';')));
 }
 
-TEST(SysInfo, SequenceNumbersComeRound)
+TEST(SysInfo, SequenceNumbersWrapAround)
 {
     EXPECT_EQ(2u, nextSequenceNo(9999));
     EXPECT_EQ(2u, oldestOf({2, 3, 7}));
@@ -150,7 +150,7 @@ TEST(SysInfo, ARowThatWasCutOffSpoilsNoOther)
     EXPECT_EQ("header\n1;2\n4;5;6;\n7;8;9;\n", content);
 }
 
-TEST(SysInfo, SlotsOfTheDeadAndOfTheEvicted)
+TEST(SysInfo, SlotsOfEndedAndHangingProcessesAreReused)
 {
     const auto shared = std::make_unique<SharedData>();
     constexpr u32 nobody = 0x7FFFFFF0;

@@ -71,7 +71,7 @@ AA_CHILD(errorRaises)
     return 0;
 }
 
-TEST_F(ErrorTest, ReportsTellCodeAndExtraData)
+TEST_F(ErrorTest, ReportsContainCodeAndExtraData)
 {
     struct Case {
         const char *fatality, *code, *extra;
@@ -130,7 +130,7 @@ TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers)
     EXPECT_EQ(0, raise(EAaErrorFatality_NonFatal, 5));
 }
 
-TEST_F(ErrorTest, HandlersGoWithTheirThreads)
+TEST_F(ErrorTest, HandlersAreRemovedWhenTheirThreadsEnd)
 {
     AaErrorEeStartup();
     for (int i = 0; i < 130; ++i)
@@ -330,7 +330,7 @@ static i32 leavingHandler(u32, EAaErrorFatality, i32, const void*, u32)
     _exit(1);
 }
 
-TEST_F(ErrorTest, CrashWhileTakingASharedMutexGivesItFree)
+TEST_F(ErrorTest, ACrashDuringTheLockingOfASharedMutexReleasesIt)
 {
     sharedMutexes = static_cast<pthread_mutex_t*>(mmap(
         nullptr, 2 * sizeof(pthread_mutex_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));

@@ -4,7 +4,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
-TEST(AaProCommand, TellsHowACommandEnded)
+TEST(AaProCommand, ReportsHowACommandEnded)
 {
     const struct {
         bool raw;

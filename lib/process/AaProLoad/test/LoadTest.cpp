@@ -64,7 +64,7 @@ TEST(AaProLoad, CountersMayStepBack)
     EXPECT_EQ(50u, busyPercent(now, before));
 }
 
-TEST_F(SysComTest, TheMeasurementServiceHearsTheFirstRequest)
+TEST_F(SysComTest, TheMeasurementServiceGetsTheFirstRequest)
 {
     constexpr TAaSysComSicad service = aaSysComAddress(AAPRO_CPULOAD_MEASUREMENT_CPID, testNid);
     const AaAsker client;

@@ -103,7 +103,7 @@ INSTANTIATE_TEST_SUITE_P(ShellTest, LimitTest,
                          testing::Values(std::pair(0u, 64u), std::pair(10u, 64u), std::pair(100u, 100u),
                                          std::pair(300u, 256u)));
 
-TEST_F(ShellTest, TheLastRoutingCharacterTakesTheLine)
+TEST_F(ShellTest, TheLastRoutingCharacterOfALineSelectsItsRouter)
 {
     const auto router = [](char* command, char* target) {
         AaShellPrint("<%s|%s>", command, target);

@@ -121,7 +121,7 @@ TEST_F(AaRTOSApiMessages, FiltersTakeTheFirstMatchAndKeepTheOrder)
     }
 }
 
-TEST_F(AaRTOSApiMessages, ReceiveWaitsAsLongAsToldAndEndsWithTheMessage)
+TEST_F(AaRTOSApiMessages, ReceiveEndsWithAMessageOrAfterItsTime)
 {
     auto now = [] { return std::chrono::steady_clock::now(); };
     auto since = [&](auto start) { return std::chrono::duration<double, std::milli>(now() - start).count(); };
@@ -332,7 +332,7 @@ AA_CHILD(ipcHistory)
     return refused ? 0 : 1;
 }
 
-TEST(AaRTOSApi, HistoryAndCommandsTellWhatHappened)
+TEST(AaRTOSApi, HistoryAndCommandsShowTheMessages)
 {
     TestNodeName name;
     std::string log = name.folder() + "/log";
@@ -386,7 +386,7 @@ AA_CHILD(ipcStopping)
     _exit(letter(7) == nullptr ? 0 : 1);
 }
 
-TEST_F(AaRTOSApiMessages, StoppingProcessGivesEverythingBack)
+TEST_F(AaRTOSApiMessages, AStoppingProcessReleasesAllMessages)
 {
     std::string path = node.name.folder() + "/page";
     int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
@@ -457,7 +457,7 @@ TEST_F(AaRTOSApiMessages, SignalHandlersSendUnlessTheyInterruptAMessageCall)
 }
 
 // A clean-up that cannot read /proc treats no thread as dead.
-TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
+TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsRemovesNoRunningThreads)
 {
     u32 ownerId = self();
     Eu other([=] {

@@ -247,7 +247,7 @@ TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
 
 // Each allocation succeeds while there is room, even if only in blocks that other threads have released. A
 // failure would end the process.
-TEST_F(AaRTOSApiStorm, NearlyFullPoolServesEverybody)
+TEST_F(AaRTOSApiStorm, ANearlyFullPoolServesAllThreads)
 {
     constexpr u32 threadCount = 8, spare = 4, block = 4096;
     std::vector<void*> held;
@@ -303,7 +303,7 @@ AA_CHILD(ipcFlood)
     }
 }
 
-TEST(AaRTOSApi, DaemonOutlivesAFloodThatNobodyReads)
+TEST(AaRTOSApi, DaemonSurvivesAFloodOfUnreadMessages)
 {
     Node node;
     ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
@@ -311,7 +311,7 @@ TEST(AaRTOSApi, DaemonOutlivesAFloodThatNobodyReads)
     EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
 }
 
-TEST(AaRTOSApi, WhoSendsFasterThanIsReadWaitsForTheLastOfThePool)
+TEST(AaRTOSApi, FastSendersWaitWhileThePoolIsNearlyFull)
 {
     Node node;
     const u32 count = 2 * u32(IPC_msgPoolTotalSizeGet()) / 65536;
@@ -344,7 +344,7 @@ AA_CHILD(ipcScatter)
     }
 }
 
-TEST(AaRTOSApi, AScatteredPoolHasLongBlocksForInputAndForTheDaemonWhichOutlivesTheLast)
+TEST(AaRTOSApi, AFragmentedPoolKeepsLongBlocksForInputAndForTheDaemon)
 {
     Node node;
     ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
@@ -393,7 +393,7 @@ TEST(AaRTOSApi, IdsOfKilledThreadsComeBack)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
-TEST(AaRTOSApi, NewThreadsTakeThePlacesOfThoseThatLeftTheirQueues)
+TEST(AaRTOSApi, NewThreadsReuseTheQueuesOfEndedThreads)
 {
     Node node;
     int created = 0;

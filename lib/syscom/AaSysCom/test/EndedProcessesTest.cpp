@@ -131,7 +131,7 @@ TEST_F(EndedProcesses, AClientIsNotTakenForTheNextOwnerOfItsAddress)
     EXPECT_FALSE(thread.isProcessGone());
 }
 
-TEST_F(EndedProcesses, AClientElsewhereIsGoneWhenItsNodeNamesItNoMore)
+TEST_F(EndedProcesses, ARemoteClientHasEndedWhenItsNodeNoLongerListsIt)
 {
     constexpr u32 client = 0x12000700, user = 0x700, another = 0x701;
     for (const auto& [answers, isGone] : std::initializer_list<std::pair<std::vector<u32>, bool>>{

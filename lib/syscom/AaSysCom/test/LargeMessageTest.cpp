@@ -54,7 +54,7 @@ AA_CHILD(sumLarge)
     return 0;
 }
 
-TEST_F(LargeMessage, ReachesAnotherProcessAndGoes)
+TEST_F(LargeMessage, ReachesAnotherProcessAndIsRemoved)
 {
     TestProcess child("sumLarge");
     ASSERT_EQ(child.readLine(), "ready");

@@ -239,7 +239,7 @@ TEST_F(Router, AMessageCountsOnlyForTheNodeThatItIsSentTo)
     EXPECT_TRUE(AaMessage::receive(0));
 }
 
-TEST_F(Router, NewNodesTakeTheAccountsOfThoseThatCameOnce)
+TEST_F(Router, NewNodesReuseTheAccountsOfNodesThatAreNoLongerUsed)
 {
     const AaMessage waits = AaMessage::create(0x2001, 300, address());
     AaRtos::Account& busy = AaRtos::accountOf(1);

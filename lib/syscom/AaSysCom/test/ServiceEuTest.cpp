@@ -53,7 +53,7 @@ TEST_F(ServiceEu, WithoutOneOfItsAddressesItDoesNotServe)
     homeless.stop();
 }
 
-TEST_F(ServiceEu, StopAndRestartBearAnEuThatHasEndedByItself)
+TEST_F(ServiceEu, StopAndRestartWorkAfterTheEuHasEndedByItself)
 {
     ASSERT_EQ(AaServiceEu::Start::Running, service.start());
     AaAsker().send(AaMessage::create(endReq, 0, aaSysComAddress(first, testNid)));

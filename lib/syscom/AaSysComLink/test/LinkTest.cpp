@@ -91,7 +91,7 @@ TEST_F(LinkTest, AKilledNodeIsReachedAgainAfterItsRestart)
     }
 }
 
-TEST_F(LinkTest, SpeaksPlainMessages)
+TEST_F(LinkTest, PeersExchangePlainMessages)
 {
     const ForeignPeer peer("1301.fffe");
     ASSERT_TRUE(peer.isBound());

@@ -81,7 +81,7 @@ TEST_F(FrameWheel, APeriodOfAWholeTurnFiresOnceATurn)
     }
 }
 
-TEST_F(FrameWheel, AClockSetBackExpiresNothingAndSilencesNoPeriod)
+TEST_F(FrameWheel, AClockThatIsSetBackExpiresNoTimerAndStopsNoPeriod)
 {
     turnTo(1000);
     start(1000, 1001, 4);
