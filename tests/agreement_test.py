@@ -171,7 +171,7 @@ class Storm:
         assert wait_for(lambda: all(station.is_ready() for station in self.stations.values()))
         self.welcome()
 
-    def tell(self, *what):
+    def note(self, *what):
         self.story.append(f"{time.monotonic() - self.began:7.2f}  {' '.join(map(str, what))}")
 
     def welcome(self):
@@ -184,7 +184,7 @@ class Storm:
             if station.courier:
                 continue
             station.subscribe()
-            self.tell("node", station.number, "is up")
+            self.note("node", station.number, "is up")
             for number, id in enumerate(KEPT):
                 if any(text[0] == str(station.number) for text in self.texts[id]):
                     self.publish(station.number, number)
@@ -210,7 +210,7 @@ class Storm:
         else:
             station.courier.publish(id := KEPT[number], text, mode=1, zone=15)
             self.texts[id] = {text} | {old for old in self.texts[id] if old[0] != str(node) and old not in station.seen}
-        self.tell(f"   {text} is published as {number}")
+        self.note(f"   {text} is published as {number}")
 
     def withdraw(self, node, number):
         """Withdraws a text if another node has seen it. Otherwise, the server may never have had the text."""
@@ -223,7 +223,7 @@ class Storm:
                 text in other.seen for other in self.stations.values() if other != station and other.courier):
             station.courier.order("unpublish", KEPT[number], 15)
             texts.clear()
-            self.tell(f"   {text} is withdrawn")
+            self.note(f"   {text} is withdrawn")
 
     def change(self, node, index):
         """Sets an R&D value for all nodes, or with index OWN for this node alone."""
@@ -236,7 +236,7 @@ class Storm:
                 result = application and application("change", NID[node] if index == OWN else EVERYWHERE,
                                                      CURRENT | PERSISTENT, DOMAIN, index, value)
                 if result:
-                    self.tell(f"   value {index} = {value} from node {node}: {result}")
+                    self.note(f"   value {index} = {value} from node {node}: {result}")
                 if result == [0]:
                     return
                 time.sleep(0.5)
@@ -257,7 +257,7 @@ class Storm:
             owner = self.owners.get(service)
             while owner and owner.is_alive() and not self.is_over():
                 result = owner("withdraw", service, 1, 1)
-                self.tell(f"   {service} is withdrawn from {owner.address:#x}: {result}")
+                self.note(f"   {service} is withdrawn from {owner.address:#x}: {result}")
                 if result == [0]:
                     break
                 time.sleep(0.5)
@@ -265,7 +265,7 @@ class Storm:
             while (application := self.stations[node].application) and not self.is_over():
                 self.owners[service] = application
                 result = application("offer", service, 1, 1, GLOBAL, application.address)
-                self.tell(f"   {service} is offered by {application.address:#x}: {result}")
+                self.note(f"   {service} is offered by {application.address:#x}: {result}")
                 if result == [0]:
                     break
                 time.sleep(0.5)
@@ -314,10 +314,10 @@ class Storm:
         self.healed = None
         for what, *words in steps:
             if what != "wait":
-                self.tell(what, *words)
+                self.note(what, *words)
             getattr(self, what)(*words)
             self.welcome()
-        self.tell("the storm is over")
+        self.note("the storm is over")
         for node in NODES:
             self.resume(node)
             self.start(node)
@@ -362,7 +362,7 @@ class Storm:
         """Waits until the nodes agree, and returns what they disagree on."""
         while (found := self.disagreements()) and not self.is_over():
             time.sleep(0.5)
-        self.tell(f"{len(found)} disagreements {time.monotonic() - self.healed:.1f} s later")
+        self.note(f"{len(found)} disagreements {time.monotonic() - self.healed:.1f} s later")
         return found
 
 

@@ -190,7 +190,7 @@ class GlobalZone(unittest.TestCase):
         self.assertEqual((["during", "after"], 0), listener.end())
         missed = lambda: log(NODES[1]).count("has stopped answering")
         before, complaints = missed(), lambda: log(NODES[1]).count("msgId=0x8d5")
-        told = complaints()
+        logged = complaints()
 
         def calls():  # counts the dropped messages to the server
             script = "import shell; print(shell.ask('dropped -c'))"
@@ -201,7 +201,7 @@ class GlobalZone(unittest.TestCase):
             self.assertTrue(wait_for(lambda: missed() > before, 20))
             known = calls()
             self.assertTrue(wait_for(lambda: calls() >= known + 3, 30))
-            self.assertLess(complaints(), told + 3)  # one line, which log() may find twice
+            self.assertLess(complaints(), logged + 3)  # one line, which log() may find twice
 
         restart(self, NODES[0], meanwhile)
 

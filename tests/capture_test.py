@@ -168,9 +168,9 @@ class Capture(unittest.TestCase):
             listener.settimeout(20 * PATIENCE)
 
             def start():
-                told = re.fullmatch(r".*ConnectionInProgress, .*\n.*StartSuccess, captureId: (\d+)\r\nOK\r\n",
+                answer = re.fullmatch(r".*ConnectionInProgress, .*\n.*StartSuccess, captureId: (\d+)\r\nOK\r\n",
                                     ask("pcapLiveCaptureStart near"))
-                return told[1], listener.accept()[0]
+                return answer[1], listener.accept()[0]
 
             id, connection = start()
             send(20000, 9, "10.9.0.2", 1400)  # more than fits into the connection before the receiver reads

@@ -76,7 +76,7 @@ class Requests(Case):
         self.addCleanup(node.parameter, 0x10074, 0)
         node.send(GATEWAY, AASYSCOM_GW_STATS_REQ_MSG, words(1))
         node.hop(0x1302FFFF)
-        for receiver in (SOMEBODY, SOMEBODY, 0x13020700):
+        for receiver in (FAR_USER, FAR_USER, 0x13020700):
             node.send(receiver, 1)
         self.assertEqual([2, 2, 1, 1], [count(name) for name in ("sentUDP", "output", "noRoute", "deliveryFailed")])
         self.assertNothingCameBefore(peer)
@@ -122,19 +122,19 @@ class BadInput(Case):
 
     def test_datagrams_that_are_no_messages(self):
         (peer, _), to = self.route(), self.node.address
-        for data in (b"", b"half", message(1, to, SOMEBODY, b"x", length=100), message(1, to, SOMEBODY, b"x", length=16),
-                     message(1, to, SOMEBODY, bytes(64), flags=1),
+        for data in (b"", b"half", message(1, to, FAR_USER, b"x", length=100), message(1, to, FAR_USER, b"x", length=16),
+                     message(1, to, FAR_USER, bytes(64), flags=1),
                      message(AASYSCOM_EU_SHUTDOWN_MSG, NODE1_GATEWAY, 0x1011 << 16 | AASYSCOM_EU_SHUTDOWN_CPID)):
             self.assertDrops(MALFORMED, lambda: peer.sendto(data, OWN))
-        self.assertDrops(TOO_LONG, lambda: peer.sendto(message(1, to, SOMEBODY, bytes(65507 - 16)), OWN))
-        self.peer().sendto(message(1, to, SOMEBODY), OWN)  # a sender without a route
+        self.assertDrops(TOO_LONG, lambda: peer.sendto(message(1, to, FAR_USER, bytes(65507 - 16)), OWN))
+        self.peer().sendto(message(1, to, FAR_USER), OWN)  # a sender without a route
         for id in (UDPCP_DELIVERY_ERROR_IND, UDPCP_MSG, 0x0514, 0x0BBB, 0x1163, 0x12F4, 0x1F21, 0x7E05, AASYSCOM_GW_CREATE_MSG):
-            peer.sendto(message(id, NODE1_GATEWAY, SOMEBODY, b"\x10" * 136), OWN)
+            peer.sendto(message(id, NODE1_GATEWAY, FAR_USER, b"\x10" * 136), OWN)
         self.assertNothingCameBefore(peer)
         self.assertEqual(1, len(self.node.routes()))
 
     def test_a_route_cannot_create_the_order_that_ends_a_thread(self):
-        peer, _ = self.route(SOMEBODY, retain=0, local_sic=self.node.address, message_id=AASYSCOM_EU_SHUTDOWN_MSG)
+        peer, _ = self.route(FAR_USER, retain=0, local_sic=self.node.address, message_id=AASYSCOM_EU_SHUTDOWN_MSG)
         self.assertDrops(MALFORMED, lambda: peer.sendto(b"", OWN))
 
     def test_floods_leave_room_in_the_pool(self):
@@ -148,7 +148,7 @@ class BadInput(Case):
                 if _ % 20 == 0:
                     node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))
             for _ in range(300):
-                peer.sendto(message(1, deaf.address, SOMEBODY, bytes(60000)), OWN)
+                peer.sendto(message(1, deaf.address, FAR_USER, bytes(60000)), OWN)
                 node.call("pool")
             self.assertTrue(60 < node.call("pool") < 90, node.call("pool"))
         self.assertHoldsNoMoreThan(before)

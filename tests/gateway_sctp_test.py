@@ -9,7 +9,7 @@ from node import PATIENCE, run, text, wait_for
 
 HOST = "127.0.0.1"
 OWN = (HOST, 4011)
-FAR, SOMEBODY = 0x1301FFFF, 0x13010700
+FAR, FAR_USER = 0x1301FFFF, 0x13010700
 OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.sctp."
 # The gateway uses two child threads, and reads long records in pieces.
@@ -79,16 +79,16 @@ class Sctp(GatewayCase):
         return plain
 
     def good(self, payload=b"good", **more):
-        return message(0x2004, self.node.address, SOMEBODY, payload, **more)
+        return message(0x2004, self.node.address, FAR_USER, payload, **more)
 
     def drops(self, codes):
         return sum(drop[3:] == codes for drop in self.node.drops())
 
     def assertCarries(self, peer, payload=b"ABCD"):
         peer.send(self.good(payload))
-        self.assertEqual((0x2004, 0, SOMEBODY, payload), self.node.receive(0x2004))
-        self.node.send(SOMEBODY, 0x2003, payload)
-        self.assertEqual(message(0x2003, SOMEBODY, self.node.address, payload), record(peer))
+        self.assertEqual((0x2004, 0, FAR_USER, payload), self.node.receive(0x2004))
+        self.node.send(FAR_USER, 0x2003, payload)
+        self.assertEqual(message(0x2003, FAR_USER, self.node.address, payload), record(peer))
 
     def test_a_record_is_a_message(self):
         for host in (HOST, "::1"):
@@ -166,7 +166,7 @@ class Sctp(GatewayCase):
     def test_messages_wait_for_a_peer_that_comes_and_comes_back(self):
         server = self.plain()
         id = self.route(server)
-        self.node.burst(SOMEBODY, 0x2003, 3, 4)
+        self.node.burst(FAR_USER, 0x2003, 3, 4)
         self.assertEqual((id, SETUP_FAILED), self.node.link_event())
         server.listen()
         peer = self.accept(server)
@@ -174,14 +174,14 @@ class Sctp(GatewayCase):
         self.assertTrue(wait_for(lambda: self.node.link_event() == (id, UP)))
         abort(peer)
         self.assertEqual((id, LOST), self.node.link_event())
-        self.node.send(SOMEBODY, 0x2003, b"again")
+        self.node.send(FAR_USER, 0x2003, b"again")
         self.assertEqual(b"again", record(self.accept(server))[16:])
         self.assertEqual((id, UP), self.node.link_event())
 
     def test_a_peer_that_is_away_is_logged_once(self):
         server = self.plain()
         id = self.route(server)
-        self.node.burst(SOMEBODY, 0x2003, 3, 4)
+        self.node.burst(FAR_USER, 0x2003, 3, 4)
         self.assertEqual((id, SETUP_FAILED), self.node.link_event())
         self.assertTrue(wait_for(lambda: len([drop for drop in self.node.drops() if drop.id == 0x2003]) >= 3))
         lines = lambda: text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log")
@@ -190,7 +190,7 @@ class Sctp(GatewayCase):
 
     def test_an_attempt_without_an_answer_ends_after_seconds(self):
         self.node.supervise(id := self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 8), FAR, SCTP)))
-        self.node.send(SOMEBODY, 0x2003)
+        self.node.send(FAR_USER, 0x2003)
         self.assertEqual((id, SETUP_FAILED), self.node.link_event(seconds=20 * PATIENCE))
 
     def test_lines_of_the_log_for_a_silent_peer_cause_no_more_lines(self):
@@ -198,7 +198,7 @@ class Sctp(GatewayCase):
         self.node.order("pose", self.node.nid << 16 | AASYSLOG_CPID)
         self.addCleanup(self.node.order, "pose", self.node.address)
         for id in range(0x976, 0x979):
-            self.node.send(SOMEBODY, id)
+            self.node.send(FAR_USER, id)
             self.assertTrue(wait_for(lambda: id in [drop.id for drop in self.node.drops()]))
         self.assertLess(text(f"{self.node.root}/ram/startup_DEFAULT.log").count(":9): Erasing the empty queue"), 2)
 
@@ -214,7 +214,7 @@ class Sctp(GatewayCase):
         peer, _ = self.connected()
         count, receiver = 100, int(self.node.caller.greeting)
         sender = threading.Thread(target=lambda: [
-            peer.send(message(0x2004, receiver, SOMEBODY, words(number).ljust(64_000, b"\0"))) for number in range(count)])
+            peer.send(message(0x2004, receiver, FAR_USER, words(number).ljust(64_000, b"\0"))) for number in range(count)])
         sender.start()
         self.assertTrue(wait_for(lambda: self.node.call("pool") >= 70, 20))
         sender.join(1)
@@ -237,7 +237,7 @@ class Sctp(GatewayCase):
 
     def test_two_nodes_of_which_one_is_killed_comes_back_and_stops(self):
         def route(a, b):
-            return a.add(Route((a.ip, 4100), (b.ip, 4100), b.everybody, SCTP, local_sic=a.everybody))
+            return a.add(Route((a.ip, 4100), (b.ip, 4100), b.all_cpids, SCTP, local_sic=a.all_cpids))
 
         node, other = self.node, Node(2)
         id = route(node, other)

@@ -27,15 +27,15 @@ class Load(Case):
         self.other.supervise(client)
         self.node.remove(server)
         self.assertEqual(CLOSED, self.next_change(self.other))
-        self.node.add(Route((self.node.ip, 4100), (self.other.ip, 4100), self.other.everybody, TCP))
+        self.node.add(Route((self.node.ip, 4100), (self.other.ip, 4100), self.other.all_cpids, TCP))
         self.assertEqual(UP, self.next_change(self.other))
         self.assertEqual(1, self.other.echo(self.node.nid))
 
     def test_a_client_comes_back_after_the_other_node_was_killed(self):
         node, other = self.node, Node(3)
-        serving = Route((other.ip, 4100), (node.ip, 4100), node.everybody, TCP, local_sic=other.everybody)
+        serving = Route((other.ip, 4100), (node.ip, 4100), node.all_cpids, TCP, local_sic=other.all_cpids)
         other.add(serving)
-        node.add(Route(serving.remote, serving.local, other.everybody, TCP, tail=tcp_tail(CLIENT)))
+        node.add(Route(serving.remote, serving.local, other.all_cpids, TCP, tail=tcp_tail(CLIENT)))
         self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
         other.end()
 
@@ -93,7 +93,7 @@ class Load(Case):
 
         def flood():
             for number in range(count):
-                peer.sendall(message(0x2004, int(self.node.caller.greeting), SOMEBODY, words(number).ljust(64_000, b"\0")))
+                peer.sendall(message(0x2004, int(self.node.caller.greeting), FAR_USER, words(number).ljust(64_000, b"\0")))
                 sent.append(number)
 
         sender = threading.Thread(target=flood)

@@ -72,10 +72,10 @@ class Server(Case):
     def test_messages_that_a_lost_peer_never_got_leave_drop_records(self):
         fence, _ = self.server_route(0x1302FFFF)
         peer, id = self.server_route()
-        self.node.send(SOMEBODY, 0x2013)
+        self.node.send(FAR_USER, 0x2013)
         self.assertEqual(16, len(read(peer, 16)))
         count, size = 300, 1016
-        self.node.burst(SOMEBODY, 0x2014, count, size - 16)
+        self.node.burst(FAR_USER, 0x2014, count, size - 16)
         self.assertCarries(fence, 0x13020700)
         received = struct.unpack("i", fcntl.ioctl(peer, termios.FIONREAD, bytes(4)))[0] // size
         reset(peer)
@@ -83,7 +83,7 @@ class Server(Case):
         dropped = collections.Counter(drop.id for drop in self.node.drops())
         self.assertGreaterEqual(dropped[0x2014], count - received)
         self.assertEqual(0, dropped[0x2013])
-        self.node.send(SOMEBODY, 0x2015)  # no peer is connected now
+        self.node.send(FAR_USER, 0x2015)  # no peer is connected now
         self.assertDropped(0x2015, OUTDATED)
 
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
@@ -162,9 +162,9 @@ class Client(Case):
         peers = [self.accept(server) for server in servers]
         self.assertCarries(peers[1], 0x13020700)
         self.assertCarries(peers[0])
-        self.node.send(SOMEBODY, 0x2003, b"last")
+        self.node.send(FAR_USER, 0x2003, b"last")
         self.assertEqual(1, self.node.remove(first))
-        self.assertEqual(message(0x2003, SOMEBODY, self.node.address, b"last"), read(peers[0], 100))
+        self.assertEqual(message(0x2003, FAR_USER, self.node.address, b"last"), read(peers[0], 100))
         self.assertCarries(peers[1], 0x13020700)
 
     def test_it_tries_until_the_server_is_there_and_drops_what_waited_too_long(self):
@@ -172,7 +172,7 @@ class Client(Case):
         id = self.client_route(server)
         self.node.supervise(id)
         self.assertEqual((id, SETUP_FAILED), self.node.link_event())
-        self.node.send(SOMEBODY, 0x2010, b"old")
+        self.node.send(FAR_USER, 0x2010, b"old")
         self.assertDropped(0x2010, OUTDATED)
         server.listen()
         self.assertEqual(UP, self.next_change())
@@ -199,9 +199,9 @@ class Client(Case):
         id = self.client_route(server)
         self.node.supervise(id)
         self.assertIsNone(self.node.receive(seconds=0.3))
-        self.node.send(SOMEBODY, 0x2003)
+        self.node.send(FAR_USER, 0x2003)
         self.assertEqual((id, UP), self.node.link_event())
-        self.assertEqual(message(0x2003, SOMEBODY, self.node.address), read(self.accept(server), 16))
+        self.assertEqual(message(0x2003, FAR_USER, self.node.address), read(self.accept(server), 16))
 
     def test_nothing_of_an_old_stream_reaches_the_next(self):
         server = self.server()
@@ -218,17 +218,17 @@ class Client(Case):
             self.assertEqual(self.node.routes()[0].local, peer.getpeername())
             self.assertCarries(peer)
 
-        list(self.overfill(SOMEBODY, 0x2011))
+        list(self.overfill(FAR_USER, 0x2011))
         self.assertDropped(0x2011, OUTDATED)
         reset(peer)
         self.assertEqual([LOST, UP], [self.next_change(), self.next_change()])
         peer = self.accept(server)
-        self.node.send(SOMEBODY, 0x2003)
-        begun = message(0x2011, SOMEBODY, int(self.node.caller.greeting), length=16 + 60_001)
+        self.node.send(FAR_USER, 0x2003)
+        begun = message(0x2011, FAR_USER, int(self.node.caller.greeting), length=16 + 60_001)
         while (header := read(peer, 16)) == begun:
             self.assertEqual(bytes(60_001 - 4), read(peer, 60_001)[4:])
-            self.node.send(SOMEBODY, 0x2003)
-        self.assertEqual(message(0x2003, SOMEBODY, self.node.address), header)
+            self.node.send(FAR_USER, 0x2003)
+        self.assertEqual(message(0x2003, FAR_USER, self.node.address), header)
 
 
 run()

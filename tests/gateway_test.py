@@ -15,8 +15,8 @@ class Traffic(Case):
         request = Route(OWN, peer.getsockname(), FAR).request().hex()
         node.hop(FAR)
         self.assertEqual([1, 1], [node.call("ext", request), node.call("ext", request)])
-        node.send(SOMEBODY, 0x2003, b"ABCD")
-        self.assertEqual((message(0x2003, SOMEBODY, node.address, b"ABCD"), OWN), peer.recvfrom(100))
+        node.send(FAR_USER, 0x2003, b"ABCD")
+        self.assertEqual((message(0x2003, FAR_USER, node.address, b"ABCD"), OWN), peer.recvfrom(100))
         self.assertNothingCameBefore(peer)
         self.assertEqual(3, node.supervise(1))
 
@@ -24,8 +24,8 @@ class Traffic(Case):
         self.peer(*OWN)
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
-        self.assertDrops(NO_ROUTE, lambda: node.send(SOMEBODY, 0x2003, b"ABCD"))
-        self.assertEqual((NODE1_GATEWAY, 2, 0x2003, SOMEBODY, node.address, 4), unpack(node.receive().payload))
+        self.assertDrops(NO_ROUTE, lambda: node.send(FAR_USER, 0x2003, b"ABCD"))
+        self.assertEqual((NODE1_GATEWAY, 2, 0x2003, FAR_USER, node.address, 4), unpack(node.receive().payload))
 
     def test_two_nodes_that_only_the_gateway_joins(self):
         self.assertEqual(0, self.node.echo(0x1021, seconds=0.2))
@@ -38,13 +38,13 @@ class Traffic(Case):
 
     def test_a_route_without_header(self):
         node = self.node
-        peer, _ = self.route(SOMEBODY, retain=0, local_sic=node.address, message_id=0x2222)
+        peer, _ = self.route(FAR_USER, retain=0, local_sic=node.address, message_id=0x2222)
         for payload in (b"hello", b"", bytes(range(256)) * 255 + bytes(112)):
-            node.send(SOMEBODY, 1, payload)
+            node.send(FAR_USER, 1, payload)
             self.assertEqual(payload, peer.recv(65536))
             peer.sendto(payload, OWN)
-            self.assertEqual((0x2222, 0, SOMEBODY, payload), node.receive())
-        self.assertDrops(NO_ROUTE, lambda: node.burst(SOMEBODY, 1, 1, 4))  # from another sender
+            self.assertEqual((0x2222, 0, FAR_USER, payload), node.receive())
+        self.assertDrops(NO_ROUTE, lambda: node.burst(FAR_USER, 1, 1, 4))  # from another sender
         self.assertDrops(TOO_LONG, lambda: peer.sendto(bytes(LONGEST + 1), OWN))
 
     def test_the_longest_prefix_wins(self):
@@ -52,7 +52,7 @@ class Traffic(Case):
         node.hop(0x1301FFFF), node.hop(0x1302FFFF), node.hop(0x1402FFFF)
         routes = []
         for sic, prefix, receiver in ((0x01010101, 0, 0x14020001), (0x13FFFFFF, None, 0x13020001), (FAR, None, 0x13010001),
-                                      (0x13010701, 24, 0x130107FE), (SOMEBODY, None, SOMEBODY)):
+                                      (0x13010701, 24, 0x130107FE), (FAR_USER, None, FAR_USER)):
             peer = self.peer()
             status, id, _ = node.register(Route(OWN, peer.getsockname(), sic, prefix=prefix))
             routes.append((peer, id, receiver))
@@ -61,17 +61,17 @@ class Traffic(Case):
             self.assertEqual(message(1, receiver, node.address), peer.recv(100))
         while routes:
             peer, id, _ = routes.pop()
-            node.send(SOMEBODY, 2)
-            self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
+            node.send(FAR_USER, 2)
+            self.assertEqual(message(2, FAR_USER, node.address), peer.recv(100))
             node.remove(id)
 
     def test_what_neither_node_can_deliver_is_not_sent_back_and_forth(self):
         node, (peer, _), unknown = self.node, self.route(0xFFFFFFFF), 0x14020001
         node.hop(unknown)
-        self.assertDrops(LOOPING, lambda: peer.sendto(message(1, unknown, SOMEBODY), OWN))
+        self.assertDrops(LOOPING, lambda: peer.sendto(message(1, unknown, FAR_USER), OWN))
         node.add(Route(OWN, peer.getsockname(), FAR))
         third, _ = self.route(0x1303FFFF)
-        for sender, passing in ((peer, message(2, SOMEBODY + 1, SOMEBODY)), (third, message(3, unknown, 0x13030700))):
+        for sender, passing in ((peer, message(2, FAR_USER + 1, FAR_USER)), (third, message(3, unknown, 0x13030700))):
             sender.sendto(passing, OWN)
             self.assertEqual(passing, peer.recv(100))
 
@@ -79,10 +79,10 @@ class Traffic(Case):
         node, there = self.node, (HOST, 4012)
         for local, remote in ((OWN, OWN), (("0.0.0.0", 4013), (HOST, 4013))):
             id = node.add(Route(local, remote, FAR))
-            self.assertDrops(LOOPING, lambda: node.send(SOMEBODY, 1))
+            self.assertDrops(LOOPING, lambda: node.send(FAR_USER, 1))
             node.remove(id)
         node.add(Route(OWN, there, FAR)), node.add(Route(there, OWN, 0x1302FFFF))
-        self.assertDrops(LOOPING, lambda: node.send(SOMEBODY, 1))
+        self.assertDrops(LOOPING, lambda: node.send(FAR_USER, 1))
 
     def test_a_peer_that_is_switched_off_costs_only_its_own_messages(self):
         node, other, (peer, _) = self.node, self.enter(2), self.route()
@@ -90,19 +90,19 @@ class Traffic(Case):
         node.ip_command("neighbour", "flush", "to", other.ip)
         node.parameter(0x10089, 5000)  # a small send buffer: messages that wait for the peer's hardware address fill it
         self.addCleanup(node.parameter, 0x10089, 0)
-        node.add(Route((node.ip, 4100), (other.ip, 4100), other.everybody))
+        node.add(Route((node.ip, 4100), (other.ip, 4100), other.all_cpids))
         self.assertDrops(NOT_SENT, lambda: node.burst(other.nid << 16 | ECHO, 1, 300, 1000))
-        node.send(SOMEBODY, 2)
-        self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
+        node.send(FAR_USER, 2)
+        self.assertEqual(message(2, FAR_USER, node.address), peer.recv(100))
 
     def test_neither_unknown_senders_nor_peers_fill_the_log(self):
         peer, _ = self.route(FAR)
-        nobody, forged, echo, control = (self.node.everybody & (0xFFFF0000 | cpid) for cpid in (0x650, 0x700, ECHO, 0x613))
+        nobody, forged, echo, control = (self.node.all_cpids & (0xFFFF0000 | cpid) for cpid in (0x650, 0x700, ECHO, 0x613))
         for sender, datagram, line in ((self.peer(), b"x", "from unknown sender"),
                                        (peer, message(0x2004, nobody, forged), "recipient has not been registered"),
                                        (peer, message(0x2004, echo, forged), "in this node's name refused"),
-                                       (peer, message(0x0AD6, control, SOMEBODY), "Corrupt Echo route"),
-                                       (peer, message(0x2004, NODE1_GATEWAY, SOMEBODY), "Unknown message received")):
+                                       (peer, message(0x0AD6, control, FAR_USER), "Corrupt Echo route"),
+                                       (peer, message(0x2004, NODE1_GATEWAY, FAR_USER), "Unknown message received")):
             with self.subTest(line):
                 lines = lambda: log().count(line)
                 before = lines()
@@ -116,8 +116,8 @@ class Traffic(Case):
         node, lines = self.node, lambda: log().count("leaves its messages unread")
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
-        node.hop(SOMEBODY)
-        node.burst(SOMEBODY, 1, 1000, 4)
+        node.hop(FAR_USER)
+        node.burst(FAR_USER, 1, 1000, 4)
         self.assertTrue(wait_for(lines))
         node.routes()  # when the gateway answers, it has handled all messages
         self.assertLess(lines(), 20)
@@ -149,8 +149,8 @@ class Traffic(Case):
             self.addCleanup(node.tag, f"qox.service.aasyscom.gw.{tag}", 0)
         self.assertEqual(6, node.register(replace(route, local=("fd00::1", 4011)))[0])
         node.add(route)
-        node.send(SOMEBODY, 6)
-        self.assertEqual(message(6, SOMEBODY, node.address), peer.recv(100))
+        node.send(FAR_USER, 6)
+        self.assertEqual(message(6, FAR_USER, node.address), peer.recv(100))
         self.assertNothingCameBefore(peer, route.local)
 
         listener = self.peer("0.0.0.0")
@@ -163,8 +163,8 @@ class Traffic(Case):
         node.parameter(0x10057, 1)
         self.addCleanup(node.parameter, 0x10057, 0)
         status, id, _ = node.register(Route(OWN, peer.getsockname(), FAR))
-        node.send(SOMEBODY, 1)
-        self.assertEqual(message(1, SOMEBODY, node.address), peer.recv(100))
+        node.send(FAR_USER, 1)
+        self.assertEqual(message(1, FAR_USER, node.address), peer.recv(100))
         node.remove(id)
         node.hop(FAR)  # fails if the hop still exists
 
@@ -184,7 +184,7 @@ class Traffic(Case):
         traffic.start()
         for i in range(300):
             status, id, port = self.node.register(Route((HOST, 0), stranger.getsockname(), FAR))
-            stranger.sendto(message(1, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID, SOMEBODY), (HOST, port))
+            stranger.sendto(message(1, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID, FAR_USER), (HOST, port))
             self.assertEqual((0, words(id, 0)), (status, self.node.ask(GATEWAY, AASYSCOM_GW_DEREG_REQ_MSG, words(id))))
         traffic.join()
         self.assertEqual([5000], echoes)

@@ -15,10 +15,10 @@ class KernelFile:
     def __init__(self, name, text):
         path = f"{os.environ['QOX_NODE']}/{name}"
         self.file = os.open(path, os.O_WRONLY | os.O_CREAT)
-        self.tell(text)
+        self.set_text(text)
         subprocess.run(["mount", "--bind", path, f"/proc/{name}"], check=True)
 
-    def tell(self, text):
+    def set_text(self, text):
         os.pwrite(self.file, text.ljust(200).encode(), 0)
 
 
@@ -98,7 +98,7 @@ class Health(unittest.TestCase):
     def test_a_process_measures_the_load(self):
         stat = KernelFile("stat", ticks(1000, 1000))
         application = self.application("load", "begun")
-        stat.tell(ticks(1030, 1070))
+        stat.set_text(ticks(1030, 1070))
         os.kill(application.pid, signal.SIGUSR1)
         self.assertEqual("1 30 30 0", application.line())
 
@@ -108,7 +108,7 @@ class Health(unittest.TestCase):
         def work(percent):
             def tick():
                 counted[:] = counted[0] + percent, counted[1] + 100 - percent
-                stat.tell(ticks(*counted))
+                stat.set_text(ticks(*counted))
             return tick
 
         application = self.application("cpu", "registered")
@@ -120,11 +120,11 @@ class Health(unittest.TestCase):
     def test_overload_of_the_memory_comes_and_goes(self):
         meminfo = KernelFile("meminfo", memory(50))
         application = self.application("memory", "registered")
-        meminfo.tell(memory(90))
+        meminfo.set_text(memory(90))
         self.assertEqual("B4A 1 overload 90", self.next_line(application))
-        meminfo.tell(memory(78))
+        meminfo.set_text(memory(78))
         self.assertIsNone(self.next_line(application, seconds=1 / PATIENCE))
-        meminfo.tell(memory(10))
+        meminfo.set_text(memory(10))
         self.assertEqual("B4A 1 over 10", self.next_line(application))
 
     def test_a_supervision_ends_with_the_process_that_asked_for_it(self):

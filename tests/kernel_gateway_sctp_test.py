@@ -6,7 +6,7 @@ from gateway import LOST, SCTP, UP, Route, message
 from kernelgateway import KernelGatewayCase
 from node import PATIENCE, run
 
-HERE, ID, SOMEBODY = ("127.0.0.1", 4200), 0x2003, 0x13010700
+HERE, ID, FAR_USER = ("127.0.0.1", 4200), 0x2003, 0x13010700
 
 
 class KernelSctp(KernelGatewayCase):
@@ -23,19 +23,19 @@ class KernelSctp(KernelGatewayCase):
         for _ in range(3):
             self.assertEqual(1, self.other.remove(others))
             self.assertEqual((id, LOST), self.node.link_event())
-            others = self.other.add(Route((self.other.ip, 4100), (self.node.ip, 4100), self.node.everybody, SCTP))
+            others = self.other.add(Route((self.other.ip, 4100), (self.node.ip, 4100), self.node.all_cpids, SCTP))
             self.assertEqual((id, UP), self.node.link_event())
             self.assertEqual(1, self.node.echo(self.other.nid))
 
     def test_only_the_routes_peer_is_accepted_and_an_endless_record_closes_its_connection(self):
         listener, stranger = self.plain(), self.plain()
         listener.listen()
-        id = self.node.watch(self.node.add(Route(HERE, listener.getsockname(), SOMEBODY | 0xFFFF, SCTP)))
+        id = self.node.watch(self.node.add(Route(HERE, listener.getsockname(), FAR_USER | 0xFFFF, SCTP)))
         stranger.connect(HERE)
         self.assertEqual(b"", stranger.recv(1))
         for _ in range(2):
             with listener.accept()[0] as peer:
-                peer.send(message(ID, self.node.address, SOMEBODY, b"in"))
+                peer.send(message(ID, self.node.address, FAR_USER, b"in"))
                 self.assertEqual(b"in", self.node.receive(ID).payload)
                 peer.send(bytes(70000))
                 self.assertEqual([(id, LOST), (id, UP)], [self.node.link_event(), self.node.link_event()])

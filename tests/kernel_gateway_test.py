@@ -57,7 +57,7 @@ class KernelGateway(KernelGatewayCase):
     def test_two_nodes_over_udp_and_the_same_route_again(self):
         id, _ = self.join(UDP)
         self.assertEveryPayloadSizeReturns()
-        route = Route((self.node.ip, 4100), (self.other.ip, 4100), self.other.everybody)
+        route = Route((self.node.ip, 4100), (self.other.ip, 4100), self.other.all_cpids)
         self.assertEqual(id, self.node.call("kernelext", route.request().hex()))
         self.assertEqual((0, 1, 1), (self.node.remove(5), self.node.remove(id), self.node.remove(id)))
         self.assertDropped(self.other.nid << 16 | ECHO, 0x2101)
@@ -73,7 +73,7 @@ class KernelGateway(KernelGatewayCase):
             self.assertEqual(1, self.other.remove(others))
             self.assertEqual((id, LOST), self.node.link_event())
             self.assertDropped(self.other.nid << 16 | ECHO, 0x2102)
-            others = self.other.add(Route((self.other.ip, 4100), (self.node.ip, 4100), self.node.everybody, TCP))
+            others = self.other.add(Route((self.other.ip, 4100), (self.node.ip, 4100), self.node.all_cpids, TCP))
             self.assertEqual((id, UP), self.node.link_event())
             self.assertEqual(1, self.node.echo(self.other.nid))
         self.node.clear()

@@ -11,8 +11,8 @@ LIB = TOP / "lib"
 LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_text())[1].split()
 
 # Every layer may print, report errors, read tags and R&D values, add shell commands and register troubleshooting files.
-EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaFeaturePrint", "AaSeverity", "AaError", "AaAssert", "AaReport",
-             "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaShellAsker", "AaTrbl", "AaTrblCollected"}
+FOR_ALL_LAYERS = {"AaSysLog", "AaLinuxSysLog", "AaFeaturePrint", "AaSeverity", "AaError", "AaAssert", "AaReport",
+                  "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaShellAsker", "AaTrbl", "AaTrblCollected"}
 # Other calls to a higher layer, and calls that close a circle of services. (service, header): reason.
 EXCEPTIONS = {
     ("AaConfigTagThread", "AaStartup"): "an application that a signal stops does not wait for the daemon's tags",
@@ -67,7 +67,7 @@ class Layers(unittest.TestCase):
     maxDiff = None
     between = [(file, header) for file, _, header in includes() if header and service(header) != service(file)]
     # The lowest layer uses no other layer, not even the services that all other layers may use.
-    calls = [(file, header) for file, header in between if header.stem not in EVERYBODY or layer(file) == 0]
+    calls = [(file, header) for file, header in between if header.stem not in FOR_ALL_LAYERS or layer(file) == 0]
     upwards = [(service(file), header.stem) for file, header in calls if layer(header) > layer(file)]
 
     def test_no_service_includes_files_from_the_src_of_another(self):

@@ -216,11 +216,11 @@ class Monitoring(unittest.TestCase):
         until(lambda: rows("SystemMemory"))  # one row is enough: each file has only four
         subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
-        told = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # counts the log lines by their times
-        until(lambda: told("Failed in AaFileFlush .*/SystemMemory_"))
-        samples = told("MemoryCeThread: collected")
-        until(lambda: told("MemoryCeThread: collected") > samples + 3)
-        self.assertEqual(1, told("Failed in AaFileFlush .*/SystemMemory_"))
+        reported = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # counts the log lines by their times
+        until(lambda: reported("Failed in AaFileFlush .*/SystemMemory_"))
+        samples = reported("MemoryCeThread: collected")
+        until(lambda: reported("MemoryCeThread: collected") > samples + 3)
+        self.assertEqual(1, reported("Failed in AaFileFlush .*/SystemMemory_"))
         os.unlink(f"{BASE}/ballast")
         written = lambda: [text(path) for path in files("SystemMemory_*.csv") if int(path.split("_")[-2]) >= number]
         self.assertRegex(until(lambda: [each for each in written() if re.search(TIME, each)])[0], rf"^time stamp;.*\n{TIME}")
@@ -245,21 +245,21 @@ class Monitoring(unittest.TestCase):
                 set_free(meminfo(50_000_000))
                 self.assertEqual((id, END, 50, 50), unpack(courier.receive().payload))
 
-            told = lambda layout, id: struct.unpack(layout, courier.receive(id).payload)
+            reported = lambda layout, id: struct.unpack(layout, courier.receive(id).payload)
             path = courier.path("/ram/d").encode().ljust(240, b"\0")
             with open(f"{NODE}/ram/d/sparse", "w") as file:
                 file.truncate(5 << 30)
-            self.assertEqual((1, BEGIN, 5 << 20, 100, path), told("=IIQQ240s", DIRECTORY))
+            self.assertEqual((1, BEGIN, 5 << 20, 100, path), reported("=IIQQ240s", DIRECTORY))
             os.unlink(f"{NODE}/ram/d/sparse")
-            self.assertEqual((1, END, 0, 100, path), told("=IIQQ240s", DIRECTORY))
+            self.assertEqual((1, END, 0, 100, path), reported("=IIQQ240s", DIRECTORY))
 
             hog = stranger("hog", "held = b'x' * 50_000_000\ninput()")
-            id, status, pid, pss, limit, name = told("=IIi4xQQ16s", APPLICATION)
+            id, status, pid, pss, limit, name = reported("=IIi4xQQ16s", APPLICATION)
             self.assertEqual((1, BEGIN, hog.pid, True, 20000), (id, status, pid, pss > limit, limit))
             self.assertEqual(b"hog", name.rstrip(b"\0"))
             hog.kill()
             hog.communicate()
-            self.assertEqual((1, END, hog.pid), told("=IIi36x", APPLICATION))
+            self.assertEqual((1, END, hog.pid), reported("=IIi36x", APPLICATION))
 
     def test_limits_that_came_after_the_start(self):
         restart(memory_startup_time=8)
@@ -286,8 +286,8 @@ class Monitoring(unittest.TestCase):
             for id, status in ((0, BEGIN), (0, END), (1, BEGIN)):
                 busy.set() if status == BEGIN else busy.clear()
                 for message, rest in ((CPU, ()), (CORE_SET, (1, 2) + 64 * (0,))):
-                    told = unpack(courier.receive(message).payload)
-                    self.assertEqual((id, status, 0, status == BEGIN, 50, *rest), (*told[:3], told[3] > 50, *told[4:]))
+                    reported = unpack(courier.receive(message).payload)
+                    self.assertEqual((id, status, 0, status == BEGIN, 50, *rest), (*reported[:3], reported[3] > 50, *reported[4:]))
         until(lambda: "top threads CPU usage report [1/10] process=" in log())
 
     def test_a_filling_pool_is_reported(self):

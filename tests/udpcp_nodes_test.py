@@ -8,15 +8,15 @@ from node import Application, log, run, wait_for
 
 class Nodes(GatewayCase):
     def test_every_size_returns_and_routes_leave_nothing(self):
-        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # UDPCP's thread stays after the first route
+        self.node.remove(self.node.add(Route(OWN, (HOST, 9), FAR_USER, UDPCP)))  # UDPCP's thread stays after the first route
         before = self.node.holdings()
         self.join(UDPCP)
         self.assertEveryPayloadSizeReturns()
         self.assertAllArrive(300, 60000)
         self.node.clear()
         for port in range(5000, 5100):
-            route = self.node.add(Route((HOST, port), (HOST, 9), SOMEBODY, UDPCP))
-            self.node.burst(SOMEBODY, 1, 3, 20000)
+            route = self.node.add(Route((HOST, port), (HOST, 9), FAR_USER, UDPCP))
+            self.node.burst(FAR_USER, 1, 3, 20000)
             self.assertTrue(wait_for(lambda: self.node.remove(route)))
         self.assertHoldsNoMoreThan(before)
 
@@ -25,7 +25,7 @@ class Nodes(GatewayCase):
         (datagram, node) to deliver."""
         nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
         for node, other, side in zip(nodes, nodes[::-1], sides):
-            node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
+            node.add(Route((node.ip, 4100), side.getsockname(), other.all_cpids, UDPCP, local_sic=node.all_cpids))
 
         def relay():
             while not over.is_set():

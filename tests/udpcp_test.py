@@ -35,7 +35,7 @@ class Case(GatewayCase):
     def setUp(self):
         super().setUp()
         self.plain, self.seen = self.peer(), set()
-        self.route = self.node.add(Route(OWN, self.plain.getsockname(), SOMEBODY, UDPCP, 0, self.node.address, 0x2222))
+        self.route = self.node.add(Route(OWN, self.plain.getsockname(), FAR_USER, UDPCP, 0, self.node.address, 0x2222))
 
     def put(self, *packets):
         for each in packets:
@@ -65,7 +65,7 @@ class Sending(Case):
     def test_sync_fragments_resends_and_the_loss_of_the_peer(self):
         node, data = self.node, os.urandom(3016)
         self.assertEqual(0, node.supervise(self.route))
-        node.send(SOMEBODY, 1, data)
+        node.send(FAR_USER, 1, data)
         self.assertEqual(bytes.fromhex("00000000 5000 01 00 0000 0000"), self.new())
         self.put(bytes.fromhex("00000000 9500 01 00 0000 0000"))
         self.assertEqual(words(self.route, UP, 0), node.receive(STATUS_IND).payload)
@@ -80,13 +80,13 @@ class Sending(Case):
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
         for payload in (b"first", b"second"):
-            node.send(SOMEBODY, 1, payload)
+            node.send(FAR_USER, 1, payload)
         self.assertEqual([packet(2, b"first")] * 6, [self.new()] + [self.plain.recv(100) for _ in range(5)])
         self.assertEqual((self.route, LOST), node.link_event())
         self.assertEqual([(3, 5), (3, 6)], [unpack(node.receive().payload)[1::4] for _ in range(2)])
         self.assertEqual([REPORTED, GIVEN_UP] * 2, [drop[3:] for drop in node.drops()[-4:]])
 
-        node.send(SOMEBODY, 1, b"third")
+        node.send(FAR_USER, 1, b"third")
         self.assertEqual((self.route, SETUP_FAILED), node.link_event())
         self.assertEqual([SYNC] * 6, [self.plain.recv(100) for _ in range(6)])
 
@@ -95,7 +95,7 @@ class Sending(Case):
 
     def test_sizes_at_the_edges_of_a_fragment(self):
         for id, size in enumerate((0, 1460, 1461, 2920, LONGEST), 1):
-            self.node.send(SOMEBODY, 1, data := os.urandom(size))
+            self.node.send(FAR_USER, 1, data := os.urandom(size))
             for expected in [SYNC] * (id == 1) + fragments(id, data):
                 self.assertEqual(expected, self.new())
                 self.put(ack(expected))
@@ -104,15 +104,15 @@ class Sending(Case):
         entry = self.peer()
         self.node.add(Route((HOST, 4022), entry.getsockname(), 0x1401FFFF))
         for payload in (b"a", b"b"):
-            entry.sendto(message(1, SOMEBODY, self.node.address, payload, flags=0x10), (HOST, 4022))
+            entry.sendto(message(1, FAR_USER, self.node.address, payload, flags=0x10), (HOST, 4022))
         self.put(ack(self.new()))
         self.assertEqual([packet(id, data, flags=DATA | NO_ACK) for id, data in ((1, b"a"), (2, b"b"))], [self.new(), self.new()])
 
     def test_checksums_and_single_acks(self):
         other, self.plain = self.enter(2), self.peer(self.node.ip)
-        other.add(Route(own := (other.ip, 4021), self.plain.getsockname(), SOMEBODY, UDPCP, 0, other.address, 0x2222))
+        other.add(Route(own := (other.ip, 4021), self.plain.getsockname(), FAR_USER, UDPCP, 0, other.address, 0x2222))
         for payload in (data := os.urandom(3000), b"next"):
-            other.send(SOMEBODY, 1, payload)
+            other.send(FAR_USER, 1, payload)
         flags = DATA | CHECKSUM | SINGLE
         for expected in ([packet(flags=DATA | CHECKSUM)], fragments(1, data, flags=flags), fragments(2, b"next", flags=flags)):
             self.assertEqual(expected, [self.new() for _ in expected])
@@ -122,7 +122,7 @@ class Sending(Case):
         with Courier() as deaf:
             self.node.burst(deaf.address, 1, 40, 20000)
             for _ in range(40):
-                self.node.send(SOMEBODY, 1, bytes(1000))
+                self.node.send(FAR_USER, 1, bytes(1000))
             self.node.routes()  # when the gateway answers, it has handled all earlier messages
             for _ in range(41):
                 self.put(ack(self.new()))
@@ -156,7 +156,7 @@ class Sending(Case):
         self.assertHoldsNoMoreThan(before)
 
     def test_slow_peers_leave_half_of_the_pool_and_idle_ones_are_reached_beside_them(self):
-        self.node.send(SOMEBODY, 1)
+        self.node.send(FAR_USER, 1)
         for _ in range(2):
             self.put(ack(self.new()))
         idle, self.plain, self.seen, deaf = self.plain, self.peer(), set(), self.enterContext(Courier())
@@ -173,7 +173,7 @@ class Sending(Case):
         self.node.routes()  # when the gateway answers, it has handled all earlier messages
         self.assertLess(self.node.call("pool"), 32)
         self.node.burst(deaf.address, 1, 22, 60000)
-        self.node.send(SOMEBODY, 1, b"now")
+        self.node.send(FAR_USER, 1, b"now")
         self.assertEqual(packet(2, b"now"), idle.recv(100))
 
     def supervise_a_route_for_bursts(self):
@@ -186,7 +186,7 @@ class Sending(Case):
         """Answers only the sync. The messages need no acknowledgement, so they show nothing about the peer."""
         while select.select([self.plain], [], [], 0)[0]:
             self.plain.recv(100)
-        self.node.burst(SOMEBODY, 1, 2, 0, mtm=1)
+        self.node.burst(FAR_USER, 1, 2, 0, mtm=1)
         while self.plain.recv(100) != SYNC:
             pass
         self.put(ack(SYNC))
@@ -200,11 +200,11 @@ class Sending(Case):
     def test_a_peer_that_answers_but_takes_nothing_blocks_no_sender(self):
         """A peer does that while its node is short of room."""
         self.supervise_a_route_for_bursts()
-        self.node.send(SOMEBODY, 1)
+        self.node.send(FAR_USER, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
         self.answer_again()
-        self.node.burst(SOMEBODY, 0x2001, 35, 60000)
+        self.node.burst(FAR_USER, 0x2001, 35, 60000)
         for _ in range(2):  # the message is sent again only after all others have been handled
             while self.plain.recv(100)[7:10] != b"\0\0\3":
                 pass
@@ -214,10 +214,10 @@ class Sending(Case):
         """A peer that gets only such messages acknowledges none, so its earlier silence must not count against it."""
         self.supervise_a_route_for_bursts()
         for id, event in ((0x2002, SETUP_FAILED), (0x2003, LOST)):
-            self.node.send(SOMEBODY, 1)
+            self.node.send(FAR_USER, 1)
             self.assertEqual(event, self.node.link_event()[1])
             self.answer_again()
-            self.node.burst(SOMEBODY, id, 35, 60000, mtm=1)
+            self.node.burst(FAR_USER, id, 35, 60000, mtm=1)
             self.node.routes()  # when the gateway answers, it has handled all earlier messages
             self.assertLess(self.given_up(id), 15)
             self.assertTrue(wait_for(lambda: self.node.call("pool") < 10))  # all messages have been sent

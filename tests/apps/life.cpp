@@ -245,7 +245,7 @@ int main(int argc, char** argv)
         for (u32 i = 0; i < radCount; ++i)
             AaConfigRadSetDefault(radDomain << 16 | i, "life", i);
     });
-    AaShellAddCommand("life", "tells its seed", [](i32, char**) -> i32 {
+    AaShellAddCommand("life", "prints its seed", [](i32, char**) -> i32 {
         AaShellPrint("%u\n", seed);
         return 0;
     });

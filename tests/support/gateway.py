@@ -79,7 +79,7 @@ class Node(Courier):
         self.caller = Dialogue(*self.enter, "gateway")
         self.nid, self.ip, self.hops = self.address >> 16, f"10.0.0.{number}", {}
         self.byte_order = "=" if number == 1 else OTHER_ORDER
-        self.everybody = self.nid << 16 | 0xFFFF
+        self.all_cpids = self.nid << 16 | 0xFFFF
 
     def end(self):
         return self.caller.end() or super().end()
@@ -195,7 +195,7 @@ class GatewayCase(unittest.TestCase):
         """Adds a route in each direction between this node and self.other, and returns their ids."""
         self.other = self.enter(2)
         pairs = ((self.node, self.other), (self.other, self.node))
-        return [a.add(Route((a.ip, port), (b.ip, port), b.everybody, protocol, local_sic=a.everybody, tail=tail))
+        return [a.add(Route((a.ip, port), (b.ip, port), b.all_cpids, protocol, local_sic=a.all_cpids, tail=tail))
                 for (a, b), tail in zip(pairs, tails)]
 
     def silence(self, node):

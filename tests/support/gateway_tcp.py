@@ -6,7 +6,7 @@ from node import PATIENCE, wait_for
 
 HOST = "127.0.0.1"
 OWN = (HOST, 4011)
-FAR, SOMEBODY = 0x1301FFFF, 0x13010700
+FAR, FAR_USER = 0x1301FFFF, 0x13010700
 TRANSPARENT = 0xFFFFFFFF
 OUTDATED, TOO_LONG = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.tcp."
@@ -70,12 +70,12 @@ class Case(GatewayCase):
         return plain
 
     def good(self, payload=b"good"):
-        return message(0x2004, self.node.address, SOMEBODY, payload)
+        return message(0x2004, self.node.address, FAR_USER, payload)
 
     def assertArrives(self, payload):
-        self.assertEqual((0x2004, 0, SOMEBODY, payload), self.node.receive(0x2004))
+        self.assertEqual((0x2004, 0, FAR_USER, payload), self.node.receive(0x2004))
 
-    def assertCarries(self, peer, receiver=SOMEBODY):
+    def assertCarries(self, peer, receiver=FAR_USER):
         peer.sendall(self.good())
         self.assertArrives(b"good")
         self.node.send(receiver, 0x2003, b"ABCD")

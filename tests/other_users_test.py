@@ -10,7 +10,7 @@ RAT_FILE = "/tmp/rat_psconfig.xml"
 
 
 @unittest.skipUnless("QOX_ROOT" in os.environ, "a user namespace has no other user")
-class Strangers(unittest.TestCase):
+class OtherUsers(unittest.TestCase):
     @unittest.skipUnless("\ntmp /tmp tmpfs " in text("/proc/self/mounts"), "a checkout in /tmp shares it with the machine")
     def test_tags_of_the_rat_file_are_applied_only_if_the_node_owns_it(self):
         self.addCleanup(os.unlink, RAT_FILE)
