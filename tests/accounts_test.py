@@ -95,7 +95,7 @@ class Ftp(Case):
 
     def test_sftp_accounts_get_their_own_uids(self):
         before, courier, names = contents(), dialogue(self, Courier), ("sftp1", "sftp2")
-        os.mkdir("/data/sftp2")  # not made by the account service
+        os.mkdir("/data/sftp2")  # this folder exists before the account, and stays after its removal
         for name in names:
             self.assertEqual(words(0), courier.ask(SERVICE, ADD, add_request(name, directory="/upload", sftp=1)))
         self.assertEqual([10000, 10001], [pwd.getpwnam(name).pw_uid for name in names])

@@ -330,7 +330,7 @@ class Tar(FileTest):
         for _ in range(2):
             self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
         self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
-        self.assertEqual(0, unpack(("later/a", link, "b"), ("later/a", *folder), ("later/a/x",)))  # as tar -r adds to an archive
+        self.assertEqual(0, unpack(("later/a", link, "b"), ("later/a", *folder), ("later/a/x",)))  # tar -r makes such archives
         self.assertEqual(0, unpack(("gone", link, str(native("/ffs/out")))))
         self.assertEqual(-1, unpack(("gone", hard, "missing"), ("gone/x",)))
 

@@ -14,7 +14,7 @@ ADDRESS = "\0core_notifier_aaerror".ljust(108, "\0")
 class CrashHandler(unittest.TestCase):
     def setUp(self):
         self.records = []
-        self.assertEqual(0, ctypes.CDLL(None).unshare(CLONE_NEWNET))  # the node's daemon has the address here
+        self.assertEqual(0, ctypes.CDLL(None).unshare(CLONE_NEWNET))  # in the node's network, the daemon already uses the address
         self.listener = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
         self.listener.bind(ADDRESS)
         self.listener.listen()

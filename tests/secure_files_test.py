@@ -121,7 +121,7 @@ class EncryptedVolume(Keyed):
         self.doCleanups()
         self.setUp()
         put("/ffs/f")
-        self.assertEqual(-1, self.files.AaFileRemove("/safe/old"))  # before the first open
+        self.assertEqual(-1, self.files.AaFileRemove("/safe/old"))  # before this process has opened a file there
         self.assertEqual([0, 0], [self.files.pour("/ffs/f", "/safe/old", "w", 1), self.files.AaFileRemove("/safe/old")])
 
 

@@ -63,7 +63,7 @@ class SnapshotNodes(SnapshotCase):
         self.assertTrue(wait_for(lambda: "delete:a" in self.calls()))
 
     def test_a_node_that_dies_costs_no_long_wait(self):
-        """Neither a collector on this node nor files that the ended node was collecting here have to wait long."""
+        """A collector on this node gives it up soon, and the files that it was collecting here are released."""
         self.offer("a", "b")
         self.connect()
         far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")

@@ -29,7 +29,7 @@ class Ssh(Case):
         cls.serve(lambda: text("/run/sshd.pid"), *peer("usr/sbin/sshd"), "-D", "-E", "/run/sshd.log", *cls.CONFIG)
 
     def ssh(self, user, *options, password=None, commands=None, forward=None):
-        """Logs in; with commands by sftp, and runs them; with forward only for a connection to that address."""
+        """Logs in by ssh. With commands, runs them by sftp instead. With forward, only opens a connection to that address."""
         way = "PreferredAuthentications=" + ("password" if password else "publickey")
         options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1",
                    "IdentityAgent=none", "BatchMode=no", *options)

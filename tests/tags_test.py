@@ -231,7 +231,7 @@ class Shell(unittest.TestCase):
 
 class Parameters(unittest.TestCase):
     def test_subscribers_are_notified_of_changes_and_updates(self):
-        # The last two are the return to the default: the value, then the domain.
+        # The return to the default causes the last two notifications: first of the value, then of the domain.
         self.assertEqual((["8d1:10013,5,8d1:10013,0,1b90:1,"], 0), Application("tags", "notify", "0x10013", "5").end())
 
 

@@ -42,7 +42,7 @@ class Case(GatewayCase):
             self.plain.sendto(each, OWN)
 
     def new(self):
-        """The next datagram that is not a resend."""
+        """Returns the next datagram that was not received before."""
         while (datagram := self.plain.recv(65536)) in self.seen:
             pass
         self.seen.add(datagram)

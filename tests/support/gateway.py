@@ -1,6 +1,6 @@
 """For tests of the IP gateway's transports: run(nodes=2, apart=True), and in a GatewayCase
 
-    self.node.add(Route(("127.0.0.1", 4001), peer.getsockname(), 0x1301FFFF, TCP))   # with its hop
+    self.node.add(Route(("127.0.0.1", 4001), peer.getsockname(), 0x1301FFFF, TCP))   # also adds its hop
     self.node.send(0x13010700, 0x2003, b"ABCD");  self.node.receive()
     self.join(UDPCP);  self.assertEveryPayloadSizeReturns()
 
@@ -184,7 +184,7 @@ class GatewayCase(unittest.TestCase):
         return node
 
     def peer(self, address="127.0.0.1", port=0, kind=socket.SOCK_DGRAM):
-        """A plain socket in node 1's network."""
+        """Returns a plain socket in node 1's network."""
         plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, kind)
         self.addCleanup(plain.close)
         plain.settimeout(20 * PATIENCE)

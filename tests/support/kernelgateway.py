@@ -1,4 +1,4 @@
-"""The nodes and the case of gateway.py, for the kernel gateway. Its routes need no hops."""
+"""The classes of gateway.py for tests of the kernel gateway, whose routes need no hops."""
 from courier import LOCAL, unpack, words
 from gateway import LONGEST, REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
 from ids import *
