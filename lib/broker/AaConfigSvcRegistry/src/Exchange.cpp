@@ -216,13 +216,14 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         withdrawn.clear();
 }
 
-// As much as it reads: all services to all applications that start at once may be more than the pool has room
-// for. What waits here comes first, else two registries may fill their pools and wait for each other.
-u32 tellServices()
+// Sends each requester only as much as it reads. If many applications start at once, the message pool has no
+// room for all services to all of them. Messages in this registry's own queue come first: otherwise, two
+// registries could fill each other's pools and both wait.
+u32 sendServices()
 {
     constexpr u32 pauseUs = 10'000;
     const TAaProEuId self = AaProEuCurrent();
-    for (auto& [asker, services] : untold)
+    for (auto& [asker, services] : unsent)
         for (; !services.empty() && !AaSysComGetQueueLength(self) && aaSysComKeepsUp(asker);
              services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
