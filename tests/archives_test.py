@@ -184,10 +184,21 @@ class Zip(FileTest):
         put("/ffs/d/f", data := os.urandom(6_000_000))
         with ThreadPoolExecutor(1) as pool:
             first = pool.submit(self.files.AaZipContainerCreateArchive, "/ffs/d", "/ffs/1")
-            self.assertTrue(wait_for(lambda: get("/ffs/d/f.xz")))
+            self.assertTrue(wait_for(lambda: get("/ffs/d/.xz.new")))
             self.assertEqual([0, 0], [self.caller().AaZipContainerCreateArchive("/ffs/d", "/ffs/2"), first.result()])
         for archive in ("/ffs/1", "/ffs/2"):
             self.assertEqual(data, tool("xz", "-dc", input=tool("unzip", "-p", native(archive))))
+
+    def test_an_archive_whose_making_was_killed(self):
+        put("/ffs/d/f", data := 50 * NOISE)
+        killed = self.caller()
+        print("AaZipContainerCreateArchive", "/ffs/d", "/ffs/z", sep="\t", file=killed.process.stdin, flush=True)
+        self.assertTrue(wait_for(lambda: names("/ffs/d") != ["f"]))
+        killed.process.kill()
+        killed.end()
+        self.assertEqual((0, ["f"]), (self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/z"), names("/ffs/d")))
+        self.assertEqual(b"f.xz\n", tool("unzip", "-Z1", native("/ffs/z")))
+        self.assertEqual(data, tool("xz", "-dc", input=tool("unzip", "-p", native("/ffs/z"))))
 
     def test_extraction_of_archives_of_other_programs(self):
         with zipfile.ZipFile(native("/ffs/z"), "w", zipfile.ZIP_DEFLATED) as archive:

@@ -28,36 +28,62 @@ bool copyIntoMember(const char* function, zipFile archive, const char* path, SAa
     return print.fail(false, "%s: OUT FAILED in AaFileRead srcFile=%s", function, path);
 }
 
-// Compresses the file into twin. Returns false if twin already exists, because it is then another file.
-bool makeTwin(const char* function, const std::string& path, const std::string& twin)
+// Adds the file under the last component of name.
+i32 addFile(zipFile archive, const char* path, const char* name)
+{
+    static constexpr char function[] = "AaZipContainerAddFileToContainer";
+    const AaCancelGuard whole;
+    if (const char* slash = std::strrchr(name, '/'))
+        name = slash + 1;
+    print.dbg("%s: IN fileNamePtr=%s ", function, name);
+    // Opens the file before the member, because an opened member stays in the archive.
+    AaFileStream file(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
+    if (!file)
+        return print.fail(-1, "%s: OUT FAILED in AaFileOpen srcFile=%s", function, path);
+    const i64 size = AaFileGetSize(file.get());
+    if (size < 0)
+        return print.fail(-1, "%s: OUT FAILED in AaFileGetSize srcFile=%s fileLen=%ld", function, path,
+                          long(size));
+    if (const int result = AaZipOpenNewFileInZip(archive, name, AAZIP_STORED, 0))
+        return print.fail(-1, "%s: OUT FAILED in AaZipOpenNewFileInZip srcFile=%s zipRet=%d", function, path,
+                          result);
+    const bool copied = copyIntoMember(function, archive, path, file.get(), size);
+    if (const int result = AaFileClose(file.release()))
+        print.wrn("%s: FAILED in AaFileClose srcFile=%s ret=%d", function, path, result);
+    if (const int result = AaZipCloseFileInZip(archive))
+        return print.fail(-1, "%s: OUT FAILED in AaZipCloseFileInZip srcFile=%s ret=%d", function, path,
+                          result);
+    return copied ? 0 : -1;
+}
+
+bool compress(const char* function, const char* path, const char* compressed)
 {
     static constexpr u32 fastestPreset = 0;
-    if (AaFileExists(twin.c_str()))
-        return false;
-    const i32 result = AaFileXzCompressExt(path.c_str(), twin.c_str(), blockSize, fastestPreset);
+    const i32 result = AaFileXzCompressExt(path, compressed, blockSize, fastestPreset);
     if (result)
-        print.err("%s: FAILED in AaFileXzCompressExt src=%s dest=%s ret=%d", function, path.c_str(),
-                  twin.c_str(), result);
+        print.err("%s: FAILED in AaFileXzCompressExt src=%s dest=%s ret=%d", function, path, compressed,
+                  result);
     return result == 0;
 }
 
-void pack(const char* function, zipFile archive, const std::string& path)
+// Adds the file as "F.xz", unless it is already compressed or the directory has another file of that name.
+void pack(const char* function, zipFile archive, const std::string& path, const char* compressed)
 {
-    const std::string twin = path + ".xz";
-    bool hasTwin = false;
+    const std::string xzName = path + ".xz";
+    bool isCompressed = false;
     if (!AaFileIsXz(path.c_str()) && !AaFileIsGz(path.c_str()) && path.find(".zip") == path.npos) {
-        if (twin.size() > maxPathLength)
+        if (xzName.size() > maxPathLength)
             return print.wrn("%s: FAILED in snprintf srcFile=%s len=%d", function, path.c_str(),
-                             int(twin.size()));
-        hasTwin = makeTwin(function, path, twin);
+                             int(xzName.size()));
+        isCompressed = !AaFileExists(xzName.c_str()) && compress(function, path.c_str(), compressed);
     }
-    const char* chosen = (hasTwin ? twin : path).c_str();
-    if (const i32 result = AaZipContainerAddFileToContainer(archive, chosen))
-        print.wrn("%s: FAILED to add file: %s to zip, reason: %d", function, chosen, result);
-    if (!hasTwin)
+    const char* name = (isCompressed ? xzName : path).c_str();
+    if (const i32 result = addFile(archive, isCompressed ? compressed : name, name))
+        print.wrn("%s: FAILED to add file: %s to zip, reason: %d", function, name, result);
+    if (!isCompressed)
         return;
-    if (const EAaFileRet result = AaFileRemove(chosen))
-        print.wrn("%s: FAILED in AaFileRemove src=%s ret=%d", function, chosen, result);
+    if (const EAaFileRet result = AaFileRemove(compressed))
+        print.wrn("%s: FAILED in AaFileRemove src=%s ret=%d", function, compressed, result);
 }
 
 } // namespace
@@ -66,28 +92,7 @@ i32 AaZipContainerAddFileToContainer(zipFile archive, const char* path)
 {
     if (!path)
         return print.fail(-1, "%s: srcFile = GLO_NULL ", __func__);
-    const AaCancelGuard whole;
-    const char* slash = std::strrchr(path, '/');
-    const char* name = slash ? slash + 1 : path;
-    print.dbg("%s: IN fileNamePtr=%s ", __func__, name);
-    // Opens the file before the member, because an opened member stays in the archive.
-    AaFileStream file(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
-    if (!file)
-        return print.fail(-1, "%s: OUT FAILED in AaFileOpen srcFile=%s", __func__, path);
-    const i64 size = AaFileGetSize(file.get());
-    if (size < 0)
-        return print.fail(-1, "%s: OUT FAILED in AaFileGetSize srcFile=%s fileLen=%ld", __func__, path,
-                          long(size));
-    if (const int result = AaZipOpenNewFileInZip(archive, name, AAZIP_STORED, 0))
-        return print.fail(-1, "%s: OUT FAILED in AaZipOpenNewFileInZip srcFile=%s zipRet=%d", __func__, path,
-                          result);
-    const bool copied = copyIntoMember(__func__, archive, path, file.get(), size);
-    if (const int result = AaFileClose(file.release()))
-        print.wrn("%s: FAILED in AaFileClose srcFile=%s ret=%d", __func__, path, result);
-    if (const int result = AaZipCloseFileInZip(archive))
-        return print.fail(-1, "%s: OUT FAILED in AaZipCloseFileInZip srcFile=%s ret=%d", __func__, path,
-                          result);
-    return copied ? 0 : -1;
+    return addFile(archive, path, path);
 }
 
 i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
@@ -98,11 +103,15 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
         return print.fail(missingArgument, "%s: OUT FAILED invalid parameter srcPath=%s destPath=%s",
                           __func__, shown(directory), shown(archivePath));
     const AaCancelGuard whole;
-    // The directory is locked, too: two archives of it would take each other's compressed files.
+    // The directory is locked, too: two archives of it would take each other's compressed file.
     const AaFileWriteLock directoryLock(aaNativePath(directory)), lock(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
     if (!archive)
         return print.fail(-1, "%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
+    // Each file is compressed into this one. If a killed process has left it, it is not one of the
+    // directory's own files.
+    const std::string compressed = std::string(directory) + "/.xz.new";
+    AaFileRemove(compressed.c_str());
     AaFileEntries entries;
     if (const EAaFileRet result = AaFileListDirExt(&entries.array, &entries.count, directory, false)) {
         print.wrn("%s: FAILED in AaFileListDirExt dirName=%s ret=%d", __func__, directory, result);
@@ -117,7 +126,7 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
         else if (aaFileIsSpecial(path.c_str()))
             print.wrn("%s: %s is not a regular file and is left out", __func__, path.c_str());
         else if (!S_ISDIR(entry->stat.mode) && !aaFileIsSameFile(path.c_str(), archivePath))
-            pack(__func__, archive, path);
+            pack(__func__, archive, path, compressed.c_str());
     }
     const int result = AaZipClose(archive);
     if (result)
