@@ -172,6 +172,7 @@ class Zip(FileTest):
         os.mkfifo(native("/ffs/d/fifo"))
         before = names("/ffs/d")
         self.assertEqual(-1, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs4/full.zip"))
+        self.assertEqual(-1, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/d"))
         self.assertEqual(0, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/d/z.zip"))
         self.assertEqual(before + ["z.zip"], names("/ffs/d"))
         tool("unzip", native("/ffs/d/z.zip"), "-d", native("/ffs/out"))
