@@ -22,6 +22,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <random>
 #include <string>
@@ -229,14 +231,31 @@ void setDuringStart()
     }).detach();
 }
 
+// A thread that is halted outside a system call may hold a lock that this process needs.
+bool isHaltedInCalls(pid_t process)
+{
+    for (const auto& thread :
+         std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/task")) {
+        std::string call;
+        std::ifstream(thread.path() / "syscall") >> call;
+        if (call == "running" || call == "-1")
+            return false;
+    }
+    return true;
+}
+
 // Halts the daemon, so that it later reads these values of the tag "early" in this order: the 1 that was set
 // before the tag thread started, a 3 as if from another process, and a 2.
 void setBesideAnother()
 {
     static const pid_t daemon = atoi(getenv("QOX_CE_PID"));
     AaConfigTagPublicSetU32("early", 1);
-    AaConfigTagRegister("sys.mw.broker.local.online",
-                        [](const char*, const void*, u32) { kill(daemon, SIGSTOP); });
+    AaConfigTagRegister("sys.mw.broker.local.online", [](const char*, const void*, u32) {
+        while (kill(daemon, SIGSTOP), usleep(1000), !isHaltedInCalls(daemon)) {
+            kill(daemon, SIGCONT);
+            usleep(1000);
+        }
+    });
     std::thread([] {
         while (!AaConfigTagEeGetSicad())
             usleep(100);
