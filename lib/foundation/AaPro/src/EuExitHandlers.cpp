@@ -1,17 +1,28 @@
 #include "EuExitHandlers.h"
 #include "AaPro.h"
 #include "AaReport.h"
-#include <memory>
+#include "EuMap.h"
 #include <new>
+#include <utility>
 
 namespace {
 
 struct ExitHandler {
     TAaProExitHandler call;
     void* argument;
-    std::unique_ptr<ExitHandler> below;
+    ExitHandler* below;
 };
-constinit thread_local std::unique_ptr<ExitHandler> top; // a thread that is no EU only frees them
+constinit thread_local ExitHandler* top = nullptr;
+
+// Frees the handlers of a thread that is no EU, because it does not run them. The other threads keep them for
+// exit(), which destroys static objects last: their destructors may still remove a handler.
+struct FreedAtEnd {
+    ~FreedAtEnd()
+    {
+        while (top && !myTidMapEntry)
+            delete std::exchange(top, top->below);
+    }
+};
 
 } // namespace
 
@@ -21,14 +32,14 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
         aaReport(aaCodeProBadUse, "AaProEuInstallExitHandler: received null pointer for exit handler.");
         return 2;
     }
-    std::unique_ptr<ExitHandler> record(new (std::nothrow) ExitHandler{handler, argument, nullptr});
+    static thread_local const FreedAtEnd freedAtEnd;
+    auto* record = new (std::nothrow) ExitHandler{handler, argument, top};
     if (!record) {
         aaReport(aaCodeProBadUse,
                  "AaProEuInstallExitHandler: Failed to allocate memory for EU exit handler data");
         return 1;
     }
-    record->below = std::move(top);
-    top = std::move(record);
+    top = record;
     return 0;
 }
 
@@ -42,9 +53,9 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
         aaReport(aaCodeProBadUse, "AaProEuRemoveExitHandler: Failed to get exit handler LIFO from the TLS");
         return 1;
     }
-    for (std::unique_ptr<ExitHandler>* link = &top; *link; link = &(*link)->below)
+    for (ExitHandler** link = &top; *link; link = &(*link)->below)
         if ((*link)->call == handler) {
-            *link = std::move((*link)->below);
+            delete std::exchange(*link, (*link)->below);
             return 0;
         }
     return 1;
@@ -52,8 +63,9 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
 
 void runExitHandlers()
 {
-    while (const std::unique_ptr<ExitHandler> record = std::move(top)) {
-        top = std::move(record->below);
-        record->call(record->argument);
+    while (top) {
+        const ExitHandler last = *top;
+        delete std::exchange(top, last.below);
+        last.call(last.argument);
     }
 }

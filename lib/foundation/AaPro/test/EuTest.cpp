@@ -1,16 +1,20 @@
 #include "AaPro.h"
 #include "TestProcess.h"
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <memory>
 #include <pthread.h>
 #include <semaphore.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 // An EU that records what it sees and then waits for a signal to end.
@@ -186,6 +190,26 @@ TEST(AaProEu, ACancelledEuUnwindsRunsItsExitHandlersAndReportsItsEnd)
     EXPECT_EQ(int(id), ended);
     EXPECT_NE(nullptr, AaProEventListenerSet(EAaProEvent_EuEnded, nullptr));
     EXPECT_EQ(nullptr, AaProEventListenerSet(2, [](u32, const SAaProEuEvent*) {}));
+}
+
+// Destructors of thread_local and static objects also remove handlers.
+TEST(AaProEu, AThreadCanRemoveAHandlerUntilItsEnd)
+{
+    using Words = std::array<u64, 3>;
+    static std::vector<std::unique_ptr<Words>> reused; // memory that the thread has freed
+    struct Last {
+        ~Last()
+        {
+            while (reused.size() < 20)
+                reused.push_back(std::make_unique<Words>(Words{1, 1, 1}));
+            AaProEuRemoveExitHandler(first);
+        }
+    };
+    std::thread([] {
+        static thread_local const Last last;
+        AaProEuInstallExitHandler(second, nullptr);
+    }).join();
+    reused.clear();
 }
 
 TEST(AaProEu, ManyAtOnceLeaveNothingBehind)
