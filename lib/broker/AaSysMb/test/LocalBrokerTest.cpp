@@ -88,6 +88,25 @@ TEST_F(BrokerTest, ASubscriberThatReadsNothingLeavesRoomInThePoolAndGetsTheNewes
     }
 }
 
+TEST_F(BrokerTest, PublicationsThatAreNotKeptReachASlowSubscriberInOrderWhenThePoolIsHalfFull)
+{
+    TestUser me, other;
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7009, other.address(), newOnly, EAaSysMbZone_Local));
+    std::vector<AaMessage> held;
+    while (AaSysComGetIpcMessagePoolUsage() < 60)
+        held.push_back(AaMessage::create(1, 50000, me.address()));
+    constexpr u32 count = 2000;
+    for (u32 i = 0; i < count; ++i)
+        ASSERT_EQ(0u, publish(0x7009, me.address(), std::to_string(i), notKept));
+    awaitBroker(me);
+    for (u32 i = 0; i < count; ++i) {
+        const AaMessage message{AaSysComMsgReceive(10000000)};
+        ASSERT_TRUE(message) << i;
+        ASSERT_EQ(std::to_string(i),
+                  std::string(reinterpret_cast<const char*>(message.payload()), message.size()));
+    }
+}
+
 // Small messages, one in each long block, leave few long blocks for the copies of a publication.
 TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyLater)
 {

@@ -9,6 +9,7 @@
 #include "ServerConnection.h"
 #include "Storage.h"
 #include <deque>
+#include <list>
 #include <set>
 
 class AaMbLocalBroker {
@@ -34,7 +35,7 @@ private:
     u32 serveAndKeep(const AaMbCommand& command);
     u32 serve(const AaMbCommand& command); // sends to the present subscribers and returns their number
     // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
-    AaMbStore<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
+    std::list<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
     u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
@@ -49,10 +50,10 @@ private:
 
     AaMbStore<SAaSysMbLocalPublication> publications_;
     AaMbStore<SAaSysMbLocalSubscription> subscriptions_;
-    // The subscribers that are behind, and the newest kept publications that each still has to get. A
+    // The subscribers that are behind, and the publications that each still has to get, the oldest first. A
     // subscriber is behind if it leaves so many messages unread that more would use up the message pool, or
     // if the pool had no room for the last message to it.
-    std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
+    std::map<TAaSysComSicad, std::list<AaMbMissed>> behind_;
     // When the log reported a subscriber as behind, for the last minute only.
     std::map<TAaSysComSicad, u64> reportedBehind_;
     // Subscribers on other nodes that were sent stored publications, each with the number of the last message

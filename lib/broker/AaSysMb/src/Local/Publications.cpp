@@ -17,14 +17,19 @@ SAaSysMbLocalPublication toPublication(const AaMbCommand& command)
     return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
-// Keeps back a publication, and drops the older ones that it would also replace in the storage.
-void keepBack(AaMbStore<AaMbMissed>& missed, AaMbMissed newest)
+// Keeps back a publication, and drops the older ones that it would also replace in the storage. One that
+// replaces none is dropped itself if too many wait already.
+void keepBack(std::list<AaMbMissed>& missed, AaMbMissed newest)
 {
+    constexpr size_t most = 1 << 20; // bytes, if all are as long as this one
     const bool perPublisher = newest.mode == EAaSysMbPublMode_KeptPerPublisher;
-    missed.eraseIf([&](const AaMbMissed& old) {
-        return old.msgId == newest.msgId && (!perPublisher || old.publisher == newest.publisher);
-    });
-    missed.add(std::move(newest));
+    if (newest.mode != EAaSysMbPublMode_NotKept)
+        missed.remove_if([&](const AaMbMissed& old) {
+            return old.msgId == newest.msgId && (!perPublisher || old.publisher == newest.publisher);
+        });
+    else if (missed.size() * (sizeof newest + newest.data.size()) > most)
+        return;
+    missed.push_back(std::move(newest));
 }
 
 u32 readableBy(const SAaSysMbHeader& subscription, u32 rsv)
@@ -178,7 +183,6 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     print.dbg("%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
               function, header.msgId, header.sicad, header.oper, header.zone);
     const bool foreign = header.zone == EAaSysMbZone_Global && !aaMbIsOwnNode(header.sicad);
-    const bool isKept = header.oper != EAaSysMbPublMode_NotKept;
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const SAaSysMbLocalSubscription& subscription = i->second;
@@ -198,17 +202,10 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
         const TAaSysComSicad subscriber = subscription.subscriber;
         const bool isOneShot = subscription.mode == EAaSysMbSubsMode_OneShot;
         auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
-        if (missed && !isKept && aaSysComKeepsUp(subscriber, header.size))
-            missed = nullptr; // it reads again, and only kept publications wait for room in the pool
         if (!missed && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
-                           header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
-            if (!isKept) {
-                ++i;
-                continue;
-            }
+                           header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber))
             missed = &behind_[subscriber];
-        }
-        if (missed && isKept)
+        if (missed)
             keepBack(*missed, {toPublication(command), isOneShot});
         ++served;
         if (isOneShot)
@@ -219,7 +216,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     return served;
 }
 
-AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
+std::list<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
 {
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
@@ -242,28 +239,21 @@ u32 AaMbLocalBroker::sendMissed()
     constexpr u32 pauseUs = 10'000;
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
-        const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
-            return AaRtos::poolHasRoom(0, nextSize) && aaSysComKeepsUp(subscriber, u32(nextSize));
-        };
-        if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them will do
-            ++i;
-            continue;
-        }
-        const auto all = missed.all();
-        std::set<const AaMbMissed*> sent; // the pool may not have room for all
-        for (auto next = all.begin(); next != all.end() && isReading((*next)->data.size()); ++next) {
-            const AaMbMissed& publication = **next;
+        for (auto next = missed.begin();
+             next != missed.end() && aaSysComKeepsUp(subscriber, u32(next->data.size()));) {
             const bool isWanted =
-                publication.isLast ||
-                subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end();
-            if (isWanted && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
-                                publication.msgId, publication.data.data(), u16(publication.data.size()),
-                                publication.rsv, publication.publisher, subscriber))
-                break;
-            sent.insert(&publication);
+                next->isLast || subscriptions_.find(subscriber, next->msgId) != subscriptions_.end();
+            if (!isWanted || (AaRtos::poolHasRoom(0, next->data.size()) &&
+                              AaSysMbLocalPublicationCreateAndSendToSubscriber(
+                                  next->msgId, next->data.data(), u16(next->data.size()), next->rsv,
+                                  next->publisher, subscriber)))
+                next = missed.erase(next);
+            else if (next->mode == EAaSysMbPublMode_NotKept)
+                break; // none may overtake it
+            else
+                ++next; // a shorter one may find room
         }
-        missed.eraseIf([&](const AaMbMissed& publication) { return sent.contains(&publication); });
-        i = missed.size() == 0 ? behind_.erase(i) : std::next(i);
+        i = missed.empty() ? behind_.erase(i) : std::next(i);
     }
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
