@@ -14,11 +14,16 @@ bool AaFileWriteLock::take(std::string_view path, short type, int command)
     return TEMP_FAILURE_RETRY(fcntl(places_.get(), command, &range)) == 0 || errno != EAGAIN;
 }
 
-AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
+bool AaFileWriteLock::add(const std::string& file, bool waits)
 {
     std::error_code unread;
     const std::filesystem::path path = std::filesystem::weakly_canonical(file, unread);
-    if (!take(path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK))
+    return take(path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK);
+}
+
+AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
+{
+    if (!add(file, waits))
         places_.reset();
 }
 

@@ -102,11 +102,10 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
     if (!directory || !archivePath)
         return print.fail(missingArgument, "%s: OUT FAILED invalid parameter srcPath=%s destPath=%s",
                           __func__, shown(directory), shown(archivePath));
-    if (AaFileDirExists(archivePath)) // could be the directory itself, which cannot be locked twice
-        return print.fail(-1, "%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
     const AaCancelGuard whole;
     // The directory is locked, too: two archives of it would take each other's compressed file.
-    const AaFileWriteLock directoryLock(aaNativePath(directory)), lock(aaNativePath(archivePath));
+    AaFileWriteLock lock(aaNativePath(directory));
+    lock.add(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
     if (!archive)
         return print.fail(-1, "%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
