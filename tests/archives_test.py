@@ -153,6 +153,15 @@ class Compression(FileTest):
         self.assertEqual(["b", "b.xz", "c", "d e", "sub", "sub/a.xz"], names("/ffs"))
         self.assertEqual((b"a", own), (tool("xz", "-dc", native("/ffs/sub/a.xz")), get("/ffs/b.xz")))
 
+    def test_a_tree_that_two_processes_compress(self):
+        put("/ffs/log", data := 50 * NOISE)
+        other = self.caller()
+        with ThreadPoolExecutor(1) as pool:
+            first = pool.submit(self.files.AaFileCompressListedFiles, "/ffs/", 1)
+            self.assertTrue(wait_for(lambda: names("/ffs") != ["log"]))
+            self.assertEqual([0, 0], [other.AaFileCompressListedFiles("/ffs/", 1), first.result()])
+        self.assertEqual((["log.xz"], data), (names("/ffs"), tool("xz", "-dc", native("/ffs/log.xz"))))
+
     def test_a_tree_whose_compression_was_killed(self):
         put("/ffs/log", data := 50 * NOISE)
         killed = self.caller()
@@ -172,7 +181,8 @@ class Zip(FileTest):
         os.mkfifo(native("/ffs/d/fifo"))
         before = names("/ffs/d")
         self.assertEqual(-1, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs4/full.zip"))
-        self.assertEqual(-1, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/d"))
+        for path in ("/ffs/d", "/ffs/d/missing/x"):
+            self.assertEqual(-1, self.files.AaZipContainerCreateArchive(path, path))
         self.assertEqual(0, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/d/z.zip"))
         self.assertEqual(before + ["z.zip"], names("/ffs/d"))
         tool("unzip", native("/ffs/d/z.zip"), "-d", native("/ffs/out"))

@@ -1,7 +1,9 @@
 // Recognises compressed files by their first bytes, and compresses the other files of a tree.
 #include "AaFileGz.h"
 #include "AaFileHelpers.h"
+#include "AaFileWriteLock.h"
 #include "AaFileXz.h"
+#include "AaNativePath.h"
 #include "Compressed.h"
 #include <optional>
 #include <string>
@@ -84,6 +86,7 @@ bool checkAndCompress(const char* path, bool removeSource)
         std::string_view(path).ends_with(unfinishedEnding))
         return true;
     const std::string twin = std::string(path) + ".xz", unfinished = std::string(path) + unfinishedEnding;
+    const AaFileWriteLock lock(aaNativePath(twin)); // another process may be compressing the same files
     if (AaFileExists(twin.c_str()))
         return true;
     print.dbg("%s(): %s need to be compressed", "isNeedToBeCompressed", path);
