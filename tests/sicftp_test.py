@@ -110,6 +110,7 @@ class SicFtp(TransferCase):
         self.assertEqual([-2] * 3, [self.call("get", OTHER, "/ram/source", "/ram/once"),
                                     self.call("getXz", OTHER, "/ram/source", "/ram/once"),
                                     self.call("put", OWN, "/ram/other", "/ram/once")])
+        self.assertEqual(-6, self.call("copy", OWN, "/ram/other", "/ram/once.part"))
         self.assertEqual((0, data), (slow.result(), here("/ram/once").read_bytes()))
 
     def test_messages_of_a_download(self):

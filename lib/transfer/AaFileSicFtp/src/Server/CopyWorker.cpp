@@ -8,6 +8,8 @@ static Result copy(const CopyJob& job)
     const char *source = job.names.name.text, *destination = job.names.destination.text;
     print.dbg("aaSicFtpWorkerLoop(): new COPY %s request (src: %s, dest: %s)",
               job.isDirectory ? "DIR" : "FILE", source, destination);
+    if (!aaTransferLock(destination)) // if that writer is halted, waiting for it would block all later copies
+        return job.isDirectory ? EAaFileSicFtpRet_DirNotWritable : EAaFileSicFtpRet_FileNotWritable;
     const int result = job.isDirectory ? AaFileCopyDir(source, destination) : AaFileCopy(source, destination);
     if (result == EAaFileRet_Ok || (job.isDirectory && result == EAaFileRet_AlreadyExists))
         return EAaFileSicFtpRet_OK;
