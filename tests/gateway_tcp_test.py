@@ -145,6 +145,8 @@ class Server(Case):
         route = Route(OWN, (HOST, 1), FAR, TCP, tail=tcp_tail(keep_alive=(1, 1 << 20, 1)))
         status, id, _ = self.node.register(route)
         self.assertEqual((3, 1), (status, self.node.remove(id)))
+        route.prefix = 16
+        self.assertEqual((0, []), (self.node.call("lpm", route.request().hex()), self.node.routes()))
         self.tag("sndbufsize", 4096)
         self.assertEqual(5, self.node.register(route)[0])
 

@@ -58,6 +58,15 @@ bool refuses(const char* function, std::initializer_list<std::pair<bool, const c
     return failed != checks.end();
 }
 
+// Removes a route that was added, but has no connection or no hop. Otherwise, the next call would return it as
+// an existing one. Returns 0.
+u32 discardIncomplete(u32 routeId)
+{
+    if (routeId)
+        AaSysComGwRemoveRoute(routeId);
+    return 0;
+}
+
 u32 addNodeRoute(const char* function, const char* remoteAddress, TAaSysComNid remoteNode,
                  const char* localAddress, const int* port, EAaSysComGwProtocol protocol)
 {
@@ -151,7 +160,7 @@ u32 AaSysComGwAddRouteExt(const char* remoteAddress, u32 remotePort, TAaSysComSi
         print.err("%s: The route,routeid: %d is already present.", __func__, int(reply.routeId));
     } else {
         print.err("%s: The route Registration failed with status,%d.", __func__, int(reply.status));
-        return 0;
+        return discardIncomplete(reply.routeId);
     }
     return reply.routeId;
 }
@@ -200,7 +209,7 @@ u32 AaSysComGwAddRouteLpm(const AaSysComGwRegReqLpm* request)
         print.wrn("%s: The route with id %u already exists.", __func__, reply.routeId);
     } else {
         print.err("%s: The route Registration failed with status %d!", __func__, int(reply.status));
-        return 0;
+        return discardIncomplete(reply.routeId);
     }
     return reply.routeId;
 }
