@@ -1,5 +1,5 @@
 """UDPCP between two nodes without another connection, and in an application."""
-import itertools, os, random, select, sys, threading, unittest
+import concurrent.futures, itertools, os, random, select, sys, threading, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_udpcp import *
@@ -56,16 +56,19 @@ class Nodes(GatewayCase):
             self.assertEqual(payloads, [node.receive(0x2003).payload for _ in payloads])
         self.assertEqual([None, None], [node.receive(0x2003, 0.1) for node in nodes])
 
-    @unittest.skipIf(PATIENCE > 1, "UDPCP sends again too late")
-    def test_a_lost_datagram_costs_no_message_of_a_flood(self):
+    def test_a_node_that_halts_for_a_moment_loses_no_message_of_a_flood(self):
         count = itertools.count()
-        node, other = self.join_over(lambda datagram, to: [(datagram, to)] * (next(count) != 8000))
-        arrived = []
-        reader = threading.Thread(target=lambda: arrived.append(other.call("drain", 200, 2_000_000)))
-        reader.start()
-        node.burst(int(other.caller.greeting), 1, 200, 60000)
-        reader.join()
-        self.assertEqual(([200], True), (arrived, next(count) > 8000))
+
+        def network(datagram, to):
+            time.sleep(0.3 * (next(count) == 8000))
+            return [(datagram, to)]
+
+        node, other = self.join_over(network)
+        with concurrent.futures.ThreadPoolExecutor() as thread:
+            arrived = thread.submit(other.call, "drain", 200, 5_000_000 * PATIENCE)
+            node.burst(int(other.caller.greeting), 1, 200, 60000)
+            self.assertEqual(200, arrived.result())
+        self.assertGreater(next(count), 8000)
 
     def test_peers_that_are_switched_off_delay_no_others(self):
         node, before = self.node, log().count("Could not send all data")

@@ -31,8 +31,9 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //   returns the charge (AaRTOSAccounts.h). So links and gateways need no limit for their queues.
 // - The messages for one node may take as much memory as is free beyond half of the pool. So the first node
 //   that takes no messages gets a quarter of the pool, the next one an eighth. One message may always wait.
-// - Beyond this share, senders wait as long as the node takes messages. If it has taken none for a quarter of
-//   a second, or only messages that were two seconds old, the new message is dropped and recorded.
+// - Beyond this share, senders wait as long as the node takes messages. If it has taken none for three
+//   quarters of a second, or only messages that were two seconds old, the new message is dropped and
+//   recorded. For large messages, senders only wait for a quarter of a second.
 // - Threads that must not wait may use the pool down to the reserve, if the node takes messages.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large

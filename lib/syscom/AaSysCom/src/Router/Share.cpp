@@ -39,9 +39,10 @@ bool mayExceedShare(const Account& node, u32 payload)
 
 [[gnu::noinline]] bool awaitShare(const Account& node, u32 payload)
 {
-    const AaCancelGuard cancel; // a thread must not end while it sends
+    const u32 longer = payload ? 1 : 3; // UDPCP tries for 600 ms before it gives up a message
+    const AaCancelGuard cancel;         // a thread must not end while it sends
     for (;; usleep(100)) {
-        const bool takes = node.tookWithin(aaSysComPatienceMs() * aaMillisecond);
+        const bool takes = node.tookWithin(longer * aaSysComPatienceMs() * aaMillisecond);
         if (hasShare(node, payload)) // checked last, because this thread may have been suspended
             return true;
         if (!takes)
