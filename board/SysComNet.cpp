@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -33,7 +34,9 @@ namespace {
 constexpr char outboxFile[] = "gw", reachFile[] = "reach";
 constexpr size_t receiverAt = 4;
 constexpr int patienceMs = 10;
-constexpr int sendBuffer = 4 << 20;
+// The largest possible size: a receiver's unread messages fill only its own queue, never the sender's buffer,
+// which would cut the sender off from all other receivers.
+constexpr int sendBuffer = INT_MAX / 2;
 
 std::atomic<u16> localNode{0};
 std::mutex ownLock;                           // guards ownCpids
@@ -327,7 +330,7 @@ i32 SysComNetSocket(i32 type)
     const i32 result = socket(AF_UNIX, type, 0);
     if (result < 0)
         return result;
-    // The buffer holds several of the largest messages; the timeout is a short wait for a slow receiver.
+    // The timeout is a short wait for a slow receiver.
     if (setsockopt(result, SOL_SOCKET, SO_SNDBUFFORCE, &sendBuffer, sizeof sendBuffer))
         setsockopt(result, SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
     constexpr timeval patience{0, patienceMs * 1000};

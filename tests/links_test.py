@@ -1,8 +1,9 @@
 """Two whole nodes that talk to each other."""
-import os, signal, subprocess, sys, unittest
+import os, signal, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, LOCAL
+from gateway import Node
 from ids import AASYSCOM_CONTROL_DRAIN_CPID
 from node import Application, await_output, log, run
 
@@ -30,6 +31,13 @@ class Links(unittest.TestCase):
         for node, count in ((NODE2, "0"), (NODE1, "1")):
             ping = Application("ping", node, "1", "1000")
             self.assertEqual((["up", count], 0), ping.end())
+
+    @unittest.skipUnless("QOX_ROOT" in os.environ, "only root may enlarge socket buffers without limit")
+    def test_a_node_that_does_not_read_cuts_its_senders_off_from_no_other(self):
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as halted, Node() as node:
+            halted.bind(f"{os.environ['QOX_SYSCOM_NET']}/1301.fffe")
+            node.burst(0x13010700, 0x3000, 200, 60000)
+            self.assertEqual(1, node.echo(int(NODE2, 16)))
 
     def test_a_stream_from_the_own_nodes_alias_does_not_fill_the_log(self):
         with Courier() as courier:
