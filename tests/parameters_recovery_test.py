@@ -128,6 +128,21 @@ class Slaves(ConfigTest):
         os.rename(f"{door}-", door)
         self.becomes([7], there, "value", key(83, 2))
 
+    def test_answers_from_before_a_registration_do_not_hide_a_lost_change(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x707))
+        here, there, slave = self.process(FIRST, 74), self.process(SECOND, 74), SECOND << 16 | 0x707
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
+        halt(there)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 74, 2, 5))
+        here("forge", slave, MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, slave, 74, 11, 1, 0, 4, 0, 0, 0, 0)
+        here("read", EVERYWHERE, 74)  # the master answers this after the registration
+        os.rename(door, f"{door}-")
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 74, 2, 7))
+        there.process.send_signal(signal.SIGCONT)
+        self.becomes([5], there, "value", key(74, 2))
+        os.rename(f"{door}-", door)
+        self.becomes([7], there, "value", key(74, 2))
+
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x701))

@@ -1,5 +1,4 @@
 // Passes requests on to the slaves and counts their answers.
-#include "AaClock.h"
 #include "AaSysComAsk.h"
 #include "AaSysComPacing.h"
 #include "Print.h"
@@ -13,7 +12,6 @@ namespace {
 using SetReq = SAaConfigSetRadParamsReq;
 using ExtSetReq = SAaConfigRadParamsExtSetReq;
 
-constexpr u64 patience = 5 * aaSecond;
 constexpr u32 noDomain = ~0u; // for a set without parameters, which only asks for an answer
 constexpr TAaSysComMsgId answerIds[] = {AACONFIG_RAD_SET_PARAMS_RESP_MSG,
                                         AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG};

@@ -29,12 +29,10 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
         return false;
     slaves_[address] = ownerOf(address);
     domains_[domain].insert(address);
-    // Forget missing answers for this domain, because the answer to the registration contains what was
-    // missed. A reset of all domains can also leave missing answers for domains that the slave does not have.
-    std::erase_if(debts_, [&](const auto& debt) {
-        const auto& [slave, changed] = debt.first;
-        return slave == address && (changed == domain || !slavesOf(changed).contains(slave));
-    });
+    // Answers to earlier sets may still arrive. If they were not counted, they would hide that a later set was
+    // lost.
+    if (const auto debt = debts_.find({address, domain}); debt != debts_.end())
+        debt->second.since = aaNow() - patience; // it is asked at once
     return true;
 }
 

@@ -9,6 +9,7 @@
 // asks whether the slave is there. When the slave answers that, or registers, the master sends it all changes
 // that its node may have missed.
 #pragma once
+#include "AaClock.h"
 #include "Storage.h"
 #include <functional>
 #include <set>
@@ -56,6 +57,7 @@ public:
     bool noteAnswer(const AaMessage& answer);
 
 private:
+    static constexpr u64 patience = 5 * aaSecond;
     struct Debt {
         u32 answers = 0;
         u64 since = 0, calledAt = 0; // 0: not yet
