@@ -257,6 +257,16 @@ class Master(ConfigTest):
         here.end()
         self.assertEqual([0], self.process(FIRST, 72)("value", key(72, 2)))
 
+    def test_restored_defaults_of_all_domains_outlast_an_application(self):
+        here = self.process(FIRST, 71)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 71, 2, 5))
+        here.end()
+        self.restart(FIRST)  # the new master reads the value from its file
+        here = self.process(FIRST, 71)
+        self.assertEqual([[5], [0]], [here("value", key(71, 2)), here("change", EVERYWHERE, CURRENT | PERSISTENT)])
+        here.end()
+        self.assertEqual([0], self.process(FIRST, 71)("value", key(71, 2)))
+
     def test_a_disabled_master_starts_when_one_is_announced(self):
         undo = add_early_tag(FIRST, "qox.service.aaconfig.rad.master.disabled", "u32", 1)
         self.restart(FIRST)

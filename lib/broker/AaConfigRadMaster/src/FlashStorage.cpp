@@ -21,9 +21,7 @@ void Storage::loadValuesFromFile()
         return print.inf("%s: '%s' does not exist", "load", path.c_str());
     while (file.next())
         if (file.isParameter())
-            loaded_[file.domain()][file.index()] = file.value();
-    if (isPersistent)
-        stored_ = loaded_;
+            (isPersistent ? stored_ : loaded_)[file.domain()][file.index()] = file.value();
     print.inf("%s: '%s' is read", "load", path.c_str());
     startPrint.dbg("%s: %s storage has been initialized properly", __func__,
                    isPersistent ? "Persistent" : "OneReset");
@@ -31,13 +29,9 @@ void Storage::loadValuesFromFile()
 
 void Storage::getAllDomainLoadedValues(u32 domain, Runtime::Storage& store, u32 first) const
 {
-    // A domain leaves and returns with its processes. Values that were made persistent meanwhile replace
-    // those that were read at the start.
     const bool isPersistent = kind_ == Kind::Persistent;
-    Domain values = isPersistent ? valuesIn(stored_, domain) : Domain();
-    values.merge(valuesIn(loaded_, domain));
     Params params;
-    for (const auto& [index, value] : values)
+    for (const auto& [index, value] : valuesIn(isPersistent ? stored_ : loaded_, domain))
         if (index >= first && index < store.parameters(domain).size())
             params.push_back({index, sizeof value, value});
     if (!params.empty())
@@ -65,11 +59,8 @@ bool Storage::resetStoredValues(u32 domain, const Params& params)
     const AaConfigRadValueList keys(domain, held);
     if (!keys || aaConfigRadRemoveParamsFromFilePath(keys.get(), path_.c_str()))
         return false;
-    for (const SAaConfigRadParams& param : held) {
+    for (const SAaConfigRadParams& param : held)
         stored_[domain].erase(param.tag);
-        if (kind_ == Kind::Persistent)
-            loaded_[domain].erase(param.tag); // otherwise the domain's next process would get it back
-    }
     return true;
 }
 

@@ -26,7 +26,7 @@ private:
 
     const Kind kind_;
     const std::string path_;
-    std::map<u32, Domain> loaded_; // what was read at the start
+    std::map<u32, Domain> loaded_; // the values for one reset that apply since this start
     std::map<u32, Domain> stored_; // what the file holds now
 };
 
