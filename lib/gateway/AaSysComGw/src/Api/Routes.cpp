@@ -58,8 +58,8 @@ bool refuses(const char* function, std::initializer_list<std::pair<bool, const c
     return failed != checks.end();
 }
 
-// Removes a route that was added, but has no connection or no hop. Otherwise, the next call would return it as
-// an existing one. Returns 0.
+// Removes a route that was added, but has no connection or no hop. Otherwise, the next call would return it
+// as an existing one. Returns 0.
 u32 discardIncomplete(u32 routeId)
 {
     if (routeId)
