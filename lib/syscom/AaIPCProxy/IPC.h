@@ -45,8 +45,8 @@ AA_API u32 IPC_euQueryEeId(u32 euId); /* the process of a thread that has a queu
 AA_API void* IPC_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 AA_API void IPC_msgBufFree(void** message);
 AA_API u32 IPC_getRealMessageSize(const void* message);
-/* At most 16 cleanup functions of this process. They run for messages that could not be delivered, that
-   threads without a queue still hold when the process ends, or that ended processes have left. */
+/* At most 16 cleanup functions of this process. They run for messages that could not be delivered or that
+   ended processes have left. */
 AA_API void IPC_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count);
 /* Keeps one freed buffer of at most limit bytes for the calling thread's next allocation; 0 switches it off.
  */

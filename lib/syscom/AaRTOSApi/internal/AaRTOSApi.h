@@ -30,7 +30,7 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 // when this process stopped. Returns the number of released slots.
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
-bool rtos_ee_left_remains(); // a process with queues ended without cleaning up
+bool rtos_ee_left_remains(); // a process ended and left queues or messages
 
 // Like RTOS_euQueryEeId, but returns 0 without a warning if the thread has ended.
 u32 processOfEu(u32 euId);

@@ -76,11 +76,10 @@ void dropWhere(Fits fits)
     }
 }
 
-// The cleanup functions of this process, and the messages that its threads without a queue hold.
+// The cleanup functions of this process.
 class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
-    void Clean();
     // True if this process may free unread messages and those of dead processes. If only other processes have
     // cleanup functions, it leaves these messages to them.
     bool CanCleanPayloads() const { return count_ != 0 || rtos_core->payloadsNeedCleaning == 0; }

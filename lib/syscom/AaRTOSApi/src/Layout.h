@@ -150,7 +150,7 @@ struct ManagementBlock {
     u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
     Word<i32> usage[slotCount];            // 0: open, -1: closed; changes under the slot's mutex
     std::atomic<u32> payloadsNeedCleaning; // 1: a process has cleanup functions
-    u64 notOwnedCount;                     // messages of threads without a queue; guarded by shmIpcMutex
+    Word<u64> notOwnedCount;               // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
     pthread_mutex_t analyserMutex;
     u32 analyserMutexOwner;

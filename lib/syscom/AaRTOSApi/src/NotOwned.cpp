@@ -46,16 +46,6 @@ void CNotOwnedMsgCleaner::CleanPayload(Message* message) const
             callbacks_[i].callback(payloadOf(message));
 }
 
-// There is no list of these messages, so this searches the whole pool for those of this process.
-void CNotOwnedMsgCleaner::Clean()
-{
-    print.in(__func__).dbg("IN: Clearing list");
-    dropWhere([](const Message& message) {
-        return message.prefix == prefixGuard && message.owner == 0 && message.process == thisProcess.word;
-    });
-    print.in(__func__).dbg("OUT: Clearing list");
-}
-
 } // namespace AaRtos
 
 void RTOS_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count)

@@ -225,6 +225,11 @@ bool rtos_ee_left_remains()
 {
     Processes processes;
     processes.noteOwnersOfSlots();
+    if (rtos_core->notOwnedCount != 0)
+        everyBlock([&](const Message& message) {
+            if (message.owner == 0)
+                processes.note(message.process);
+        });
     return processes.judge();
 }
 

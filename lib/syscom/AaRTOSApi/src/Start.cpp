@@ -414,7 +414,8 @@ void RTOS_LateInit()
               u32(msgPoolSize), static_cast<unsigned long>(sizeof(Message)));
 }
 
-// The shared objects stay mapped, because a thread that could not be ended may still use them.
+// The shared objects stay mapped, because a thread that could not be ended may still use them. Threads
+// without a queue may still write to their messages, so these are freed only after the end of the process.
 void RTOS_ExitEe()
 {
     print.inf("%s: entered", __func__);
@@ -425,7 +426,6 @@ void RTOS_ExitEe()
     if (eeShutdownFlag.exchange(2) == 2)
         return; // another thread does this
     endThreads();
-    NotOwnedMsgC.Clean();
     rtos_cleanup_zombie_eus(0);
     thisThread.rtosId = 0;
     thisThread.cached = nullptr;

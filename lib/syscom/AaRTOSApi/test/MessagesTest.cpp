@@ -2,7 +2,7 @@
 #include "AaConfigTag.h"
 #include "AaRTOSApi.h"
 #include "Analyser.h"
-#include "Layout.h"
+#include "Lists.h"
 #include "Node.h"
 #include "State.h"
 #include <algorithm>
@@ -381,9 +381,9 @@ AA_CHILD(ipcStopping)
     waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
-    letter(6); // owned by a thread without a queue
+    const void* kept = letter(6); // a thread without a queue may still write to it
     IPC_ExitEe();
-    _exit(letter(7) == nullptr ? 0 : 1);
+    _exit(letter(7) == nullptr && AaRtos::intact(AaRtos::messageOf(kept)) ? 0 : 1);
 }
 
 TEST_F(AaRTOSApiMessages, AStoppingProcessReleasesAllMessages)
@@ -396,6 +396,8 @@ TEST_F(AaRTOSApiMessages, AStoppingProcessReleasesAllMessages)
     TestProcess stopping("ipcStopping", {path});
     EXPECT_EQ(0, stopping.wait());
     EXPECT_EQ(stoppingReceivers * 3 + 5, page->cleaned);
+    EXPECT_TRUE(AaRtos::rtos_ee_left_remains());
+    AaRtos::rtos_cleanup_zombie_eus(1);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
     munmap(page, sizeof(StopPage));
 }
