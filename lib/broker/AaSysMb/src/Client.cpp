@@ -38,7 +38,9 @@ TAaSysComSicad localBroker()
 
 SAaSysMbLocalInfo* attached(const char* function)
 {
-    aaSysComPaceCaller(localBroker()); // the caller is about to send a message
+    // The caller is about to send a message. On the master node, the local broker passes it on to the server.
+    for (const TAaSysComCpid broker : {AASYSMB_LOCAL_CPID, AASYSMB_SERVER_CPID})
+        aaSysComPaceCaller(AaSysComSicadGet(broker, AASYSCOM_NODE_LOCAL));
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (!info)
         print.wrn("%s: SysMb has not been initialized", function);

@@ -274,3 +274,29 @@ TEST_F(BrokerTest, TheFirstSubscriptionInAZoneLeavesThoseInTheOther)
         ASSERT_EQ(0u, AaSysMbFlush(me.address(), EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any));
     }
 }
+
+AA_CHILD(globalPublisher)
+{
+    AaSysTimeBlockSignals();
+    SysComNode::attach();
+    AaSysMbInitEe();
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
+    TestUser me;
+    for (const u64 end = aaNow() + aaSecond; aaNow() < end;) {
+        void* publication = AaSysMbPrepare(5000, 0x7041, me.address(), 0, EAaSysMbZone_Global);
+        if (!publication || AaSysMbPublish(&publication))
+            return 1;
+    }
+    return 0;
+}
+
+TEST_F(BrokerTest, PublishersWaitForASlowServerOnTheirNode)
+{
+    ScriptedServer server;
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
+    ASSERT_EQ("08D5:1391", server.next());
+    server.send(AASYSMB_RESET_ACK_MSG, {});
+    ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
+    EXPECT_EQ(0, TestProcess("globalPublisher").wait());
+    EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 50u);
+}
