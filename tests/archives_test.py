@@ -152,6 +152,8 @@ class Compression(FileTest):
         self.assertEqual(-1, self.files.AaFileCompressListedFiles("/ffs/", 1))  # "d e" has no volume path
         self.assertEqual(["b", "b.xz", "c", "d e", "sub", "sub/a.xz"], names("/ffs"))
         self.assertEqual((b"a", own), (tool("xz", "-dc", native("/ffs/sub/a.xz")), get("/ffs/b.xz")))
+        put("/ffs/long/" + "x" * 255)  # no room for ".xz"
+        self.assertEqual(-1, self.files.AaFileCompressListedFiles("/ffs/long/", 1))
 
     def test_a_tree_that_two_processes_compress(self):
         put("/ffs/log", data := 50 * NOISE)

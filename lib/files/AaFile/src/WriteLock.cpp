@@ -18,7 +18,8 @@ bool AaFileWriteLock::add(const std::string& file, bool waits)
 {
     std::error_code unread;
     const std::filesystem::path path = std::filesystem::weakly_canonical(file, unread);
-    return take(path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK);
+    // A path that is too long has no canonical form.
+    return take(unread ? file : path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK);
 }
 
 AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
