@@ -45,7 +45,7 @@ i32 addFile(zipFile archive, const char* path, const char* name)
     if (size < 0)
         return print.fail(-1, "%s: OUT FAILED in AaFileGetSize srcFile=%s fileLen=%ld", function, path,
                           long(size));
-    if (const int result = AaZipOpenNewFileInZip(archive, name, AAZIP_STORED, 0))
+    if (const int result = openMember(archive, name, AAZIP_STORED, 0, size > UINT32_MAX - blockSize))
         return print.fail(-1, "%s: OUT FAILED in AaZipOpenNewFileInZip srcFile=%s zipRet=%d", function, path,
                           result);
     const bool copied = copyIntoMember(function, archive, path, file.get(), size);

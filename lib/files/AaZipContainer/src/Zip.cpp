@@ -2,6 +2,7 @@
 #include "AaFileHelpers.h"
 #include "AaSysTime.h"
 #include "AaZip.h"
+#include "Container.h"
 #include <minizip/zip.h>
 
 static_assert(AAZIP_CREATE == APPEND_STATUS_CREATE && AAZIP_CREATE_AFTER == APPEND_STATUS_CREATEAFTER &&
@@ -64,7 +65,7 @@ zipFile AaZipOpen(const char* path, int append)
     return zipOpen2(path, append, nullptr, &callbacks);
 }
 
-int AaZipOpenNewFileInZip(zipFile archive, const char* name, int method, int level)
+int openMember(zipFile archive, const char* name, int method, int level, bool isLarge)
 {
     const AaCancelGuard whole;
     zip_fileinfo information = {};
@@ -77,7 +78,13 @@ int AaZipOpenNewFileInZip(zipFile archive, const char* name, int method, int lev
         date.tm_mon = now.month - 1;
         date.tm_year = now.year;
     }
-    return zipOpenNewFileInZip(archive, name, &information, nullptr, 0, nullptr, 0, nullptr, method, level);
+    return zipOpenNewFileInZip64(archive, name, &information, nullptr, 0, nullptr, 0, nullptr, method, level,
+                                 isLarge);
+}
+
+int AaZipOpenNewFileInZip(zipFile archive, const char* name, int method, int level)
+{
+    return openMember(archive, name, method, level, false);
 }
 
 int AaZipWrite(zipFile archive, const void* buffer, u32 length)
