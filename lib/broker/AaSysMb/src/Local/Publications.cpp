@@ -206,7 +206,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
                            header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber))
             missed = &behind_[subscriber];
         if (missed)
-            keepBack(*missed, {toPublication(command), isOneShot});
+            keepBack(*missed, {toPublication(command), isOneShot, aaMbProcessOf(subscriber)});
         ++served;
         if (isOneShot)
             i = aaMbRemove(subscriptions_, i);
@@ -242,7 +242,8 @@ u32 AaMbLocalBroker::sendMissed()
         for (auto next = missed.begin();
              next != missed.end() && aaSysComKeepsUp(subscriber, u32(next->data.size()));) {
             const bool isWanted =
-                next->isLast || subscriptions_.find(subscriber, next->msgId) != subscriptions_.end();
+                next->process == aaMbProcessOf(subscriber) &&
+                (next->isLast || subscriptions_.find(subscriber, next->msgId) != subscriptions_.end());
             if (!isWanted || (AaRtos::poolHasRoom(0, next->data.size()) &&
                               AaSysMbLocalPublicationCreateAndSendToSubscriber(
                                   next->msgId, next->data.data(), u16(next->data.size()), next->rsv,
@@ -276,7 +277,8 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
                 readableBy(subscription, publication.rsv), publication.publisher, subscription.sicad))
             missed = &behind_[subscription.sicad];
         if (missed) {
-            AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
+            AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All,
+                             aaMbProcessOf(subscription.sicad)};
             later.rsv = readableBy(subscription, publication.rsv);
             keepBack(*missed, std::move(later));
         }

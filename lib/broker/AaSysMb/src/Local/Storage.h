@@ -23,6 +23,7 @@ struct SAaSysMbLocalPublication {
 // A publication that is kept back from a subscriber that is behind.
 struct AaMbMissed : SAaSysMbLocalPublication {
     bool isLast; // the subscription ended with this publication
+    u32 process; // of the subscriber; the next owner of its address must not get this
 };
 
 struct SAaSysMbLocalSubscription {
