@@ -56,6 +56,21 @@ class Broker(unittest.TestCase):
             for subscriber in late:
                 self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
 
+    def test_what_waits_for_a_killed_subscriber_does_not_reach_the_next_owner_of_its_address(self):
+        with Courier() as publisher, Courier() as next:
+            killed = Courier()
+            killed.order("own", 0x777)
+            killed.subscribe(0x7400)
+            os.kill(killed.process.pid, signal.SIGSTOP)
+            for _ in range(200):  # several times the pool
+                publisher.publish(0x7400, "x" * 60000)
+            killed.kill()
+            publisher.publish(0x7401, "new", mode=1)
+            next.order("own", 0x777)
+            next.subscribe(0x7400)
+            next.subscribe(0x7401)
+            self.assertEqual(b"new", next.receive().payload)
+
     def test_a_new_process_keeps_publications_of_former_owners_of_its_addresses(self):
         ids = range(0x7300, 0x7380)
         with Courier() as publisher:

@@ -107,12 +107,9 @@ TEST_F(BrokerTest, PublicationsThatAreNotKeptReachASlowSubscriberInOrderWhenTheP
     }
 }
 
-// Small messages, one in each long block, leave few long blocks for the copies of a publication.
-TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyLater)
+// Small messages, one in each long block, leave only this many long blocks for the copies of a publication.
+static std::vector<AaMessage> leaveLongBlocks(const TestUser& me, size_t count)
 {
-    TestUser me, subscribers[8];
-    for (const TestUser& subscriber : subscribers)
-        ASSERT_EQ(0u, AaSysMbSubscribe(0x7008, subscriber.address(), newOnly, EAaSysMbZone_Local));
     std::vector<AaMessage> all, held;
     while (AaSysComGetIpcMessagePoolUsage() < 90)
         all.push_back(AaMessage::create(1, 100, me.address()));
@@ -121,7 +118,16 @@ TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyL
     all.clear();
     while (AaRtos::poolHasRoom(0, 50000))
         held.push_back(AaMessage::create(1, 50000, me.address()));
-    held.resize(held.size() - 3);
+    held.resize(held.size() - count);
+    return held;
+}
+
+TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyLater)
+{
+    TestUser me, subscribers[8];
+    for (const TestUser& subscriber : subscribers)
+        ASSERT_EQ(0u, AaSysMbSubscribe(0x7008, subscriber.address(), newOnly, EAaSysMbZone_Local));
+    auto held = leaveLongBlocks(me, 3);
     ASSERT_EQ(0u, publish(0x7008, me.address(), std::string(50000, 'x'), kept));
     awaitBroker(me); // the unread copies occupy the last long blocks
     held.clear();
@@ -130,6 +136,20 @@ TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyL
         ASSERT_NE(nullptr, message) << i;
         AaSysComMsgDestroy(&message);
     }
+}
+
+TEST_F(BrokerTest, ALongPublicationThatFindsNoRoomDoesNotHoldUpLaterOnes)
+{
+    TestUser me, subscribers[2];
+    for (const TestUser& subscriber : subscribers)
+        for (const TAaSysComMsgId id : {0x700A, 0x700B})
+            ASSERT_EQ(0u, AaSysMbSubscribe(id, subscriber.address(), newOnly, EAaSysMbZone_Local));
+    const auto held = leaveLongBlocks(me, 1);
+    ASSERT_EQ(0u, publish(0x700A, me.address(), std::string(50000, 'x'), notKept));
+    ASSERT_EQ(0u, publish(0x700B, me.address(), "short", notKept));
+    const u16 later[] = {1, 0x700B}; // the first subscriber's long one stays unread in the only long block
+    for (size_t i = 0; i < std::size(subscribers); ++i)
+        ASSERT_TRUE(AaMessage(AaSysComMsgReceiveSelective(10000000, later))) << i;
 }
 
 TEST_F(BrokerTest, GlobalItemsAreServedHereWithoutAServer)

@@ -250,7 +250,7 @@ u32 AaMbLocalBroker::sendMissed()
                                   next->publisher, subscriber)))
                 next = missed.erase(next);
             else if (next->mode == EAaSysMbPublMode_NotKept)
-                break; // none may overtake it
+                next = missed.erase(next); // later ones neither overtake it nor wait for it
             else
                 ++next; // a shorter one may find room
         }
