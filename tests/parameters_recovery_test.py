@@ -185,6 +185,22 @@ class Slaves(ConfigTest):
         self.becomes(["0x580001 = 9", "0x580003 = 9"], lambda: [
             line for line in file(SECOND, "rom/swconfig.txt").splitlines() if line.startswith("0x58")])
 
+    def test_a_restored_value_does_not_return_with_a_domain_that_is_registered_later(self):
+        here, there = self.process(FIRST, 73), self.process(SECOND, 73)
+        for index in (2, 3):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 73, index, 5))
+        self.becomes(True, lambda: "0x490003 = 5\n" in file(SECOND, "rom/swconfig.txt"))
+        late = [self.process(node) for node in NODES]  # they have read the lines
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 73))
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 73, 3, 5))
+        self.becomes(False, lambda: "0x49" in file(SECOND, "rom/swconfig.txt"))
+        for process, node in zip(late, NODES):
+            Path(NODES[node], "rom/own.txt").write_text("0x490001 = 7\n")
+            process("load", "/rom/own.txt")
+            process("domain", 73, 4)
+            self.becomes([1], process, "synched", 73)
+            self.becomes([[7], [0], [5]], lambda: [process("value", key(73, index)) for index in (1, 2, 3)])
+
     def test_a_line_that_was_written_by_hand_stays(self):
         here, path = self.process(FIRST, 78), Path(NODES[SECOND], "rom/swconfig.txt")
         lines = "0x1000a = 7 # by hand\n0x4e0001 = 7\n0x4e0002 = 7\n"

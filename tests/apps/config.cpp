@@ -1,5 +1,6 @@
 // An application that answers each line of its input with one line: R&D calls, the service registry, raw
 // messages. The words of a line are a command, for the registry a name, and numbers.
+#include "AaConfigRadFiles.h"
 #include "AaConfigRadMessages.h"
 #include "AaConfigSvcRegistry.h"
 #include "AaConfigTag.h"
@@ -193,6 +194,7 @@ const std::map<std::string, std::function<Words(const Words&)>> commands = {
      }},
     {"pool", [](auto&) { return Words{AaSysComGetIpcMessagePoolUsage()}; }},
     {"leave", [](auto& w) { return AaConfigRadUnRegisterDomain(w[0]), Words{}; }},
+    {"load", [](auto&) { return AaConfigRadReadConfigurationFile(name.c_str(), 0), Words{}; }},
     {"synched", [](auto& w) { return isSynched(w[0]); }},
     {"value", [](auto& w) { return Words{AaConfigRadGetValue(w[0])}; }},
     {"watch", [](auto& w) { return one(AaConfigRadSubscribeNotifs(w[0], ownAddress)); }},

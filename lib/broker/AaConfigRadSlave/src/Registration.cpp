@@ -5,6 +5,8 @@
 // announces itself is registered, too. Don't send while holding the lock: a registration reads the parameter
 // table, and callbacks may register domains.
 #include "AaClock.h"
+#include "AaConfig.h"
+#include "AaConfigRadFileText.h"
 #include "AaConfigTag.h"
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
@@ -27,6 +29,7 @@ struct Domain {
     u32 number;
     u32 unanswered = 0; // messages of its registration without an answer
     bool isLate = false;
+    bool wasRegistered = false;
 };
 std::vector<Domain>& domains = *new std::vector<Domain>; // complete ones, in the order of their registration
 bool isLeaving = false;                                  // the process is stopping and accepts no master
@@ -61,7 +64,7 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
     if (!params.empty()) {
         const AaMutexLock lock(mutex);
         if (const auto known = find(domain); known != domains.end())
-            *known = {domain, u32((params.size() - 1) / most + 1)};
+            *known = {domain, u32((params.size() - 1) / most + 1), false, known->wasRegistered};
     }
     for (std::span rest(params); !rest.empty();) {
         const auto piece = rest.first(std::min(most, rest.size()));
@@ -96,6 +99,29 @@ void AaConfigRadSlaveSendDomainRegistration(u32 domain, TAaSysComSicad master)
     if (!AaMessage::with(AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG, indication, master).send(slaveSicad))
         print.err("%s: Could not create AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG for domain %u", __func__,
                   domain);
+}
+
+bool isFirstRegistration(u32 domain)
+{
+    const AaMutexLock lock(mutex);
+    const auto known = find(domain);
+    return known != domains.end() && !std::exchange(known->wasRegistered, true);
+}
+
+// A value may have been restored for all nodes after this process read the global file, but before it
+// registered the domain. Then the file no longer has its line. Returns whether there was such a value.
+bool restoreRemovedValues(u32 domain)
+{
+    std::vector<u16> removed = aaConfigRadFromGlobalFile(domain);
+    if (removed.empty())
+        return false;
+    RadFile file(confFilePath);
+    while (file.next())
+        if (file.isParameter() && file.domain() == domain)
+            std::erase(removed, file.index());
+    const bool isComplete = file.isOpen() ? file.wasReadWhole() : file.error() == ENOENT;
+    return isComplete && !removed.empty() &&
+           AaConfigRadRestoreDefaultValues(domain, removed.data(), u32(removed.size())) == EAaConfigRet_Ok;
 }
 
 void handleMasterOffline()
@@ -197,6 +223,8 @@ void handleDomainRegisterRsp(AaMessage& message)
         AaConfigRadNotifUpdateSubscribers(domain);
     if (!isWhole)
         return;
+    if (isFirstRegistration(domain) && restoreRemovedValues(domain)) // the master may have set them since
+        return AaConfigRadSlaveSendDomainRegistration(domain, message.sender());
     if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);
 }

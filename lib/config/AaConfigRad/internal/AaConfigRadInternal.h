@@ -99,6 +99,8 @@ private:
 
 // Stores a value from an R&D parameter file. It is set at once, or when its domain is registered, and kept
 // for the master.
-void aaConfigRadSetFileValue(u32 tag, u32 value);
+void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile);
+// Returns the indices of parameters that still have the value that this process read from the global file.
+std::vector<u16> aaConfigRadFromGlobalFile(u32 domain);
 // Call after a parameter file was read.
 void aaConfigRadFileWasRead();

@@ -76,7 +76,7 @@ void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster)
         if (toMaster)
             AaConfigRadSetMasterValue(key, file.value());
         else
-            aaConfigRadSetFileValue(key, file.value());
+            aaConfigRadSetFileValue(key, file.value(), path == confFilePath);
     }
     aaConfigRadFileWasRead();
 }

@@ -106,15 +106,15 @@ i32 AaConfigRadGetDomainSynchedTagString(char* buffer, u32 size, u32 domain)
     return std::snprintf(buffer, size, "qox.service.aaconfig.rad.domain.%u.synched", domain);
 }
 
-bool RadValueList::set(u32 tag, u32 value)
+bool RadValueList::set(u32 tag, u32 value, bool isFromGlobalFile)
 {
-    for (SAaConfigRadChange& known : values_)
+    for (RadStoredValue& known : values_)
         if (known.tag == tag) {
-            known.value = value;
+            known = {{tag, value}, isFromGlobalFile};
             return true;
         }
     try {
-        values_.push_back({tag, value});
+        values_.push_back({{tag, value}, isFromGlobalFile});
         return true;
     } catch (const std::bad_alloc&) {
         return false;

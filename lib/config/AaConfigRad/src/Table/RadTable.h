@@ -53,14 +53,18 @@ inline void radStore(u32& value, u32 next)
     __atomic_store_n(&value, next, __ATOMIC_RELAXED);
 }
 
+struct RadStoredValue : SAaConfigRadChange {
+    bool isFromGlobalFile;
+};
+
 // Values by key, in the order in which the keys were first set. Setting a key again replaces its value.
 class RadValueList {
 public:
-    bool set(u32 tag, u32 value); // false if there is no memory
-    const std::vector<SAaConfigRadChange>& all() const { return values_; }
+    bool set(u32 tag, u32 value, bool isFromGlobalFile = false); // false if there is no memory
+    const std::vector<RadStoredValue>& all() const { return values_; }
 
 private:
-    std::vector<SAaConfigRadChange> values_;
+    std::vector<RadStoredValue> values_;
 };
 // Both are protected by the change lock. Pending values were set before their domain was registered. File
 // values were read from the parameter files.

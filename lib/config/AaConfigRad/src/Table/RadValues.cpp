@@ -98,12 +98,12 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
     return EAaConfigRet_Ok;
 }
 
-void aaConfigRadSetFileValue(u32 tag, u32 value)
+void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile)
 {
     AaConfigRadSetValue(tag, value);
     print.dbg("%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
-    radFileValues().set(tag, value);
+    radFileValues().set(tag, value, isFromGlobalFile);
 }
 
 EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
