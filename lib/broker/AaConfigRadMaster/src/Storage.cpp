@@ -87,8 +87,11 @@ bool Storage::initDomain(u32 domain, const Params& defaults)
     if (all.empty())
         for (u32 index = 0; index < defaults.size(); ++index)
             all.push_back({{index}});
-    for (const SAaConfigRadParams& param : defaults)
+    const Domain& former = deleted_[domain];
+    for (const SAaConfigRadParams& param : defaults) {
         all[param.tag] = {{param.tag, param.value, param.value}};
+        all[param.tag].storedAt = param.tag < former.size() ? former[param.tag].storedAt : 0;
+    }
     return true;
 }
 
@@ -108,8 +111,11 @@ bool Storage::extendDomain(u32 domain, const Params& defaults)
 
 bool Storage::deleteDomain(u32 domain)
 {
+    if (!hasDomain(domain))
+        return false;
     const AaMutexLock lock(mutex_);
-    return domains_.erase(domain);
+    deleted_[domain] = std::move(domains_.extract(domain).mapped());
+    return true;
 }
 
 bool Storage::setValues(u32 domain, const Params& params, const ValueSource& source, u32 mask)

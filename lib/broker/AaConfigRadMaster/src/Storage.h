@@ -58,6 +58,7 @@ public:
 private:
     mutable std::mutex mutex_;
     std::map<u32, Domain> domains_;
+    std::map<u32, Domain> deleted_; // kept for storedAt: a node that was off may have missed that value
 };
 
 } // namespace Runtime
