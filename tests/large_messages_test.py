@@ -30,8 +30,9 @@ class TwoNodes(unittest.TestCase):
 
     def test_a_first_burst_that_has_room_arrives_whole(self):
         os.kill(pid := daemon(1), signal.SIGSTOP)  # then the gateway gets all messages at once
-        for _ in range(14):
-            self.one.send(self.two.address, 1 << 20)
+        # All orders at once: after a second, senders give up a node that takes nothing.
+        print(*[f"send {self.two.address} {0x2004} {1 << 20}"] * 14, sep="\n", file=self.one.process.stdin)
+        self.assertEqual(["1\n"] * 14, [self.one.process.stdout.readline() for _ in range(14)])
         os.kill(pid, signal.SIGCONT)
         self.assertEqual([1 << 20] * 14, [self.two.receive()[2] for _ in range(14)])
 

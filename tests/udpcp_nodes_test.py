@@ -1,5 +1,5 @@
 """UDPCP between two nodes without another connection, and in an application."""
-import concurrent.futures, itertools, os, random, select, sys, threading, time
+import concurrent.futures, contextlib, itertools, os, random, select, sys, threading, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_udpcp import *
@@ -28,6 +28,8 @@ class Nodes(GatewayCase):
             node.add(Route((node.ip, 4100), side.getsockname(), other.all_cpids, UDPCP, local_sic=node.all_cpids))
 
         def relay():
+            with contextlib.suppress(PermissionError):  # on a busy machine, a late relay would seem to be a dead node
+                os.sched_setscheduler(0, os.SCHED_RR, os.sched_param(1))
             while not over.is_set():
                 for side in select.select(sides, [], [], 0.01)[0]:
                     for datagram, to in network(side.recv(2000), 1 - sides.index(side)):
