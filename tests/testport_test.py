@@ -114,7 +114,8 @@ class Server(unittest.TestCase):
             with connect() as tool:
                 self.assertEchoes(tool)
                 tool.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-        self.assertTrue(wait_for(lambda: all(now <= then for now, then in zip(held(), before))), (before, held()))
+        # Other services may open a descriptor or start a thread meanwhile, but not 200.
+        self.assertTrue(wait_for(lambda: all(now < then + 10 for now, then in zip(held(), before))), (before, held()))
 
     def test_a_tool_waits_while_there_are_no_descriptors(self):
         most = resource.prlimit(self.app.pid, resource.RLIMIT_NOFILE)
