@@ -186,11 +186,13 @@ class Slaves(ConfigTest):
             line for line in file(SECOND, "rom/swconfig.txt").splitlines() if line.startswith("0x58")])
 
     def test_a_node_gets_what_was_stored_although_all_processes_that_knew_it_have_ended(self):
-        here = self.process(FIRST, 69)
-        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 69, 2, 5))
+        here, there = self.process(FIRST), self.process(SECOND)
+        self.assertEqual([0], here("array", 69, 6000))  # too many values for one message
+        self.becomes([1], here, "synched", 69)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 69, 5999, 5))
         here.end()
-        self.process(SECOND, 69)
-        self.becomes(True, lambda: "0x450002 = 5\n" in file(SECOND, "rom/swconfig.txt"))
+        self.assertEqual([0], there("array", 69, 6000))
+        self.becomes(True, lambda: "0x45176f = 5\n" in file(SECOND, "rom/swconfig.txt"))
 
     def test_a_restored_value_does_not_return_with_a_domain_that_is_registered_later(self):
         here, there = self.process(FIRST, 73), self.process(SECOND, 73)

@@ -78,6 +78,14 @@ ParamData Storage::getDomainAllParametersData(u32 domain) const
     return records;
 }
 
+Parameter Storage::initial(u32 domain, const SAaConfigRadParams& param)
+{
+    Parameter parameter{{param.tag, param.value, param.value}};
+    if (const Domain& former = deleted_[domain]; param.tag < former.size())
+        parameter.storedAt = former[param.tag].storedAt;
+    return parameter;
+}
+
 bool Storage::initDomain(u32 domain, const Params& defaults)
 {
     if (!liesWithin(defaults, hasDomain(domain) ? parameters(domain).size() : defaults.size()))
@@ -87,11 +95,8 @@ bool Storage::initDomain(u32 domain, const Params& defaults)
     if (all.empty())
         for (u32 index = 0; index < defaults.size(); ++index)
             all.push_back({{index}});
-    const Domain& former = deleted_[domain];
-    for (const SAaConfigRadParams& param : defaults) {
-        all[param.tag] = {{param.tag, param.value, param.value}};
-        all[param.tag].storedAt = param.tag < former.size() ? former[param.tag].storedAt : 0;
-    }
+    for (const SAaConfigRadParams& param : defaults)
+        all[param.tag] = initial(domain, param);
     return true;
 }
 
@@ -105,7 +110,7 @@ bool Storage::extendDomain(u32 domain, const Params& defaults)
             return false;
     const AaMutexLock lock(mutex_);
     for (const SAaConfigRadParams& param : defaults)
-        domains_[domain].push_back({{param.tag, param.value, param.value}});
+        domains_[domain].push_back(initial(domain, param));
     return true;
 }
 

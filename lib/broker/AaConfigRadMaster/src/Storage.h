@@ -56,6 +56,8 @@ public:
     std::optional<ParamData> getAllNonDefaultParametersData() const;
 
 private:
+    Parameter initial(u32 domain, const SAaConfigRadParams& param);
+
     mutable std::mutex mutex_;
     std::map<u32, Domain> domains_;
     std::map<u32, Domain> deleted_; // kept for storedAt: a node that was off may have missed that value
