@@ -292,6 +292,17 @@ class Master(ConfigTest):
         here.end()
         self.assertEqual([0], self.process(FIRST, 71)("value", key(71, 2)))
 
+    def test_a_value_that_is_no_longer_stored_stays_until_the_next_start(self):
+        here = self.process(FIRST, 58)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 58, 2, 5))
+        here.end()
+        self.restart(FIRST)  # the new master reads the value from its file
+        here, late = self.process(FIRST, 58), self.process(FIRST)
+        self.assertEqual([0], here("change", EVERYWHERE, PERSISTENT, 58, 2))
+        late("domain", 58, 4)
+        self.becomes([1], late, "synched", 58)
+        self.assertEqual([[5], [5]], [process("value", key(58, 2)) for process in (here, late)])
+
     def test_a_disabled_master_starts_when_one_is_announced(self):
         undo = add_early_tag(FIRST, "qox.service.aaconfig.rad.master.disabled", "u32", 1)
         self.restart(FIRST)

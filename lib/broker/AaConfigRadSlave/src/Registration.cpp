@@ -120,8 +120,11 @@ bool restoreRemovedValues(u32 domain)
         if (file.isParameter() && file.domain() == domain)
             std::erase(removed, file.index());
     const bool isComplete = file.isOpen() ? file.wasReadWhole() : file.error() == ENOENT;
-    return isComplete && !removed.empty() &&
-           AaConfigRadRestoreDefaultValues(domain, removed.data(), u32(removed.size())) == EAaConfigRet_Ok;
+    if (!isComplete || removed.empty())
+        return false;
+    for (const u16 index : removed) // otherwise, the master would not send the value that it has
+        aaConfigRadForgetFileValue(radTag(domain, index));
+    return AaConfigRadRestoreDefaultValues(domain, removed.data(), u32(removed.size())) == EAaConfigRet_Ok;
 }
 
 void handleMasterOffline()

@@ -102,5 +102,7 @@ private:
 void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile);
 // Returns the indices of parameters that still have the value that this process read from the global file.
 std::vector<u16> aaConfigRadFromGlobalFile(u32 domain);
+// Call when the value's line is gone. The parameter keeps its value.
+void aaConfigRadForgetFileValue(u32 tag);
 // Call after a parameter file was read.
 void aaConfigRadFileWasRead();

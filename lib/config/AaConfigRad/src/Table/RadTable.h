@@ -61,6 +61,10 @@ struct RadStoredValue : SAaConfigRadChange {
 class RadValueList {
 public:
     bool set(u32 tag, u32 value, bool isFromGlobalFile = false); // false if there is no memory
+    void remove(u32 tag)
+    {
+        std::erase_if(values_, [=](const RadStoredValue& known) { return known.tag == tag; });
+    }
     const std::vector<RadStoredValue>& all() const { return values_; }
 
 private:

@@ -106,6 +106,13 @@ void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile)
     radFileValues().set(tag, value, isFromGlobalFile);
 }
 
+void aaConfigRadForgetFileValue(u32 tag)
+{
+    AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
+    radFileValues().remove(tag);
+    radPendingValues().remove(tag);
+}
+
 EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
 {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
