@@ -172,20 +172,6 @@ class Protocol(unittest.TestCase):
         self.assertEqual(head(CHUNK, 2, 1), self.peer.receive(REQUEST)[:12])
         self.peer.send(RESPONSE, head(CHUNK, 2))
 
-    def test_a_peer_that_does_not_read_delays_no_others(self):
-        self.app.send(self.peer.user, 1)
-        self.peer.accept_sync()
-        self.peer.receive(COMPACT)
-        with Bulk(2) as other:
-            with self.assertRaises(BlockingIOError):
-                while True:
-                    with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM | socket.SOCK_NONBLOCK) as flood:
-                        flood.sendto(b"", self.peer.socket.getsockname())
-            self.app.send(self.peer.user, 1)
-            self.app.send(other.address, 1)
-            self.assertEqual(1, other.receive()[2])
-            self.assertEqual([], self.node.drops()[self.before:], "the first message still waits")
-
     def test_silent_peers_leave_both_pools_to_the_others(self):
         silent = [Peer() for _ in range(6)]
         for peer in silent:

@@ -3,7 +3,6 @@
 #include "AaRTOSAccounts.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
-#include "AaSysComRoutes.h"
 
 namespace AaLargeMsgGw {
 
@@ -99,16 +98,7 @@ bool Peer::send(AaMessage message) const
         logMessage(Dbg, message, "sending response");
     // Sent even if much already waits for the peer, because this gateway sends only one message at a time.
     AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address)));
-    // The link's EU sends, because this gateway must not wait for a peer that is full. Chunks and responses
-    // leave faster without it: the peer has just answered or asked.
-    const bool isExpected =
-        message.id() == AASYSCOM_LMSGW_RESP_MSG ||
-        (message.id() == AASYSCOM_LMSGW_REQ_MSG && message.as<SLargeMsgGwHeader>().action == Action_Chunk);
-    const SAaSysComHop* hop = isExpected ? nullptr : AaSysComRoutingTableFindHop(message.get());
-    if (!hop)
-        return message.send();
-    AaSysComMsgSendViaLink(message.handle(), 0, AaSysComRoutingTableGetLinkForHop(hop));
-    return true;
+    return message.send();
 }
 
 bool Peer::sendControl(TLargeMsgGwCtrlAction control)
