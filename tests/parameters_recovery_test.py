@@ -250,8 +250,10 @@ class Master(ConfigTest):
 
         def first_answer():
             with contextlib.suppress(ConnectionRefusedError):
+                began = time.monotonic()
                 answer = shell("rad -mw 0x10013 1")
-                return answer if "not a valid command" not in answer else None
+                has_waited = time.monotonic() - began > 4.9  # long enough, but this machine is too busy
+                return answer if "not a valid command" not in answer and not has_waited else None
 
         operator = threading.Thread(target=lambda: answers.append(wait_for(first_answer)))
         self.restart(FIRST, operator.start)

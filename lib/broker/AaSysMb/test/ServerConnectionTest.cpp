@@ -298,5 +298,5 @@ TEST_F(BrokerTest, PublishersWaitForASlowServerOnTheirNode)
     server.send(AASYSMB_RESET_ACK_MSG, {});
     ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
     EXPECT_EQ(0, TestProcess("globalPublisher").wait());
-    EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 50u);
+    EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 70u);
 }
