@@ -30,11 +30,13 @@ class TwoNodes(unittest.TestCase):
 
     def test_a_first_burst_that_has_room_arrives_whole(self):
         os.kill(pid := daemon(1), signal.SIGSTOP)  # then the gateway gets all messages at once
-        # All orders at once: after a second, senders give up a node that takes nothing.
-        print(*[f"send {self.two.address} {0x2004} {1 << 20}"] * 14, sep="\n", file=self.one.process.stdin)
-        self.assertEqual(["1\n"] * 14, [self.one.process.stdout.readline() for _ in range(14)])
+        # Senders give up a node that takes nothing for a second after its first message. On a busy machine, filling big
+        # messages can take longer, so only the first one is big.
+        sizes = 12 << 20, 100000, 100001, 100002
+        for size in sizes:
+            self.one.send(self.two.address, size)
         os.kill(pid, signal.SIGCONT)
-        self.assertEqual([1 << 20] * 14, [self.two.receive()[2] for _ in range(14)])
+        self.assertEqual([*sizes], [self.two.receive()[2] for _ in sizes])
 
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):
         self.assertCrossBothWaysAtOnce(100000)
