@@ -169,8 +169,9 @@ class GlobalZone(unittest.TestCase):
             there.publish(id, "alone", mode=1, zone=15)
             self.assertEqual(b"alone", there.receive().payload)
             here.publish(id, "later", mode=1, zone=15)
-            self.assertEqual([b"later"] * 2, [here.receive().payload, there.receive().payload])
+            self.assertEqual(b"later", here.receive().payload)
             os.rename(f"{door}-", door)
+            self.assertEqual(b"later", there.receive().payload)
             for node in NODES:
                 new = On(node, "online", "subscribe", hex(id), "0", "15", "receive", "1")
                 self.assertEqual((["1", "1", "later"], 0), new.end())

@@ -78,14 +78,14 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // A publication from another node replaces those that this node has not handed over yet. But if ch is not
-    // 0, it was itself handed over and may be older. Then this node's publications stay, and the server
-    // compares them when this node hands over.
+    // A publication from another node replaces those of this node. But it may be older if ch is not 0, because
+    // it was itself handed over, and if there is no connection, because the server may still send what had
+    // waited. Then this node's publications stay, and the server compares them when this node hands over.
     for (auto i = publications_.first(header.msgId);
          !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
         if (i->second.zone != EAaSysMbZone_Global)
             ++i;
-        else if (header.ch != 0)
+        else if (header.ch != 0 || !server_.isOnline())
             return AaMbStatus::Accepted;
         else
             i = aaMbRemove(publications_, i);
