@@ -14,14 +14,17 @@ size_t digestOf(const AaMbCommand& publication)
         {static_cast<const char*>(publication.data), publication.header.size});
 }
 
-// The time of publication, by aaNow(). It is negative if this machine started later.
+// The time of publication, by aaNow(). It is negative if this machine started later. That of a publication
+// that is handed over is rounded down, so that it doesn't replace one that followed within a millisecond.
 i64 timeOf(const SAaSysMbHeader& publication)
 {
-    const bool isHandedOver = publication.agent == aaMbAgentLocal;
-    if (isHandedOver && publication.ch == 0)
+    const u64 now = aaNow();
+    if (publication.agent != aaMbAgentLocal)
+        return i64(now);
+    if (publication.ch == 0)
         return std::numeric_limits<i64>::min(); // unknown, from an older broker: all others count as newer
-    const i32 age = isHandedOver ? i32(aaMbClock() - publication.ch) : 0;
-    return i64(aaNow()) - std::max(age, 0) * i64(aaMillisecond);
+    const i32 age = i32(aaMbClock(now) - publication.ch);
+    return (i64(now / aaMillisecond) - std::max(age, 0)) * i64(aaMillisecond);
 }
 
 } // namespace

@@ -290,7 +290,8 @@ void AaMbServerConnection::reconnect()
 u32 AaMbServerConnection::toServerTime(u64 moment) const
 {
     constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // 32 bits of milliseconds hold 49 days
-    return serverAhead_ ? aaMbClock() - aaMbClock(std::min(aaNow() - moment, longAgo)) + *serverAhead_ : 0;
+    const u64 now = aaNow();
+    return serverAhead_ ? aaMbClock(now - std::min(now - moment, longAgo)) + *serverAhead_ : 0;
 }
 
 bool AaMbServerConnection::isOnline() const
