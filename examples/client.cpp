@@ -16,7 +16,7 @@ int main(int argc, char** argv)
     if (message)
         printf("%u requests\n", *static_cast<const u32*>(AaSysComMsgGetPayload(message)));
     else
-        puts("no answer"); // "dropped -c" in the node's shell says why
+        puts("no answer"); // "dropped -c" on this node or on the other one says why
     AaSysComMsgDestroy(&message);
     qoxApplicationStop();
 }
