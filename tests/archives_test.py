@@ -1,5 +1,5 @@
 """Locks, copies, listings and archives, beside the programs that people read them with."""
-import functools, io, os, shutil, subprocess, sys, tarfile, zipfile
+import functools, io, os, shutil, signal, subprocess, sys, tarfile, zipfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -207,6 +207,9 @@ class Zip(FileTest):
         killed = self.caller()
         print("AaZipContainerCreateArchive", "/ffs/d", "/ffs/z", sep="\t", file=killed.process.stdin, flush=True)
         self.assertTrue(wait_for(lambda: names("/ffs/d") != ["f"]))
+        killed.process.send_signal(signal.SIGSTOP)
+        native("/ffs/empty").mkdir()
+        self.assertEqual(0, self.files.AaFileCopyDir("/ffs/empty", "/ffs/d"))  # does not wait for the archive
         killed.process.kill()
         killed.end()
         self.assertEqual((0, ["f"]), (self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/z"), names("/ffs/d")))

@@ -22,8 +22,6 @@ public:
     }
     ~AaFileWriteLock();
     explicit operator bool() const { return bool(places_); }
-    // Locks another file, too. It may be the same one. Returns false if another writer has it.
-    bool add(const std::string& file, bool waits = true);
     // The lock is held until every process that has this descriptor open has closed it.
     int descriptor() const { return places_.get(); }
 

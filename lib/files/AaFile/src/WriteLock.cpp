@@ -14,17 +14,12 @@ bool AaFileWriteLock::take(std::string_view path, short type, int command)
     return TEMP_FAILURE_RETRY(fcntl(places_.get(), command, &range)) == 0 || errno != EAGAIN;
 }
 
-bool AaFileWriteLock::add(const std::string& file, bool waits)
+AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
 {
     std::error_code unread;
     const std::filesystem::path path = std::filesystem::weakly_canonical(file, unread);
     // A path that is too long has no canonical form.
-    return take(unread ? file : path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK);
-}
-
-AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
-{
-    if (!add(file, waits))
+    if (!take(unread ? file : path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK))
         places_.reset();
 }
 

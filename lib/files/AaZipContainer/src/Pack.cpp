@@ -4,7 +4,6 @@
 #include "AaFileXz.h"
 #include "AaNativePath.h"
 #include "Container.h"
-#include <algorithm>
 #include <string>
 
 namespace {
@@ -104,11 +103,9 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
         return print.fail(missingArgument, "%s: OUT FAILED invalid parameter srcPath=%s destPath=%s",
                           __func__, shown(directory), shown(archivePath));
     const AaCancelGuard whole;
-    // The directory is locked, too: two archives of it would take each other's compressed file. All processes
-    // lock in the order of the paths, so that no two wait for each other.
-    const auto [first, second] = std::minmax({aaNativePath(directory), aaNativePath(archivePath)});
-    AaFileWriteLock lock(first);
-    lock.add(second);
+    // Two archives of one directory would take each other's compressed file, so they are made in turn. No file
+    // can have the name "*", so other writers do not wait.
+    const AaFileWriteLock turn(aaNativePath(directory) + "/*"), lock(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
     if (!archive)
         return print.fail(-1, "%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);
