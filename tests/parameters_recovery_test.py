@@ -194,6 +194,22 @@ class Slaves(ConfigTest):
         self.assertEqual([0], there("array", 69, 6000))
         self.becomes(True, lambda: "0x45176f = 5\n" in file(SECOND, "rom/swconfig.txt"))
 
+    def test_a_process_gets_what_changed_although_all_others_have_ended(self):
+        here, there = self.process(FIRST, 59), self.process(SECOND, 59)
+        for index in (2, 3):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 59, index, 5))
+        self.becomes(True, lambda: "0x3b0003 = 5\n" in file(SECOND, "rom/swconfig.txt"))
+        there.end()
+        self.becomes(1, slaves_of, 59)
+        for change in ((2, 7), (3,)):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 59, *change))
+        here.end()
+        late, there = self.process(SECOND), self.process(SECOND, 59)  # they have read the old lines
+        self.becomes([[7], [0]], lambda: [there("value", key(59, index)) for index in (2, 3)])
+        there("read", SECOND, 59)  # it answers the master's changes first
+        late("domain", 59, 4)
+        self.becomes([[7], [0]], lambda: [late("value", key(59, index)) for index in (2, 3)])
+
     def test_a_restored_value_does_not_return_with_a_domain_that_is_registered_later(self):
         here, there = self.process(FIRST, 73), self.process(SECOND, 73)
         for index in (2, 3):

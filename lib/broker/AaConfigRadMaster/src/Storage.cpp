@@ -82,7 +82,7 @@ Parameter Storage::initial(u32 domain, const SAaConfigRadParams& param)
 {
     Parameter parameter{{param.tag, param.value, param.value}};
     if (const Domain& former = deleted_[domain]; param.tag < former.size())
-        parameter.storedAt = former[param.tag].storedAt;
+        parameter.changedAt = parameter.storedAt = former[param.tag].storedAt; // it is current again
     return parameter;
 }
 

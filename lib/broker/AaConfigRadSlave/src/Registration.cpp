@@ -5,8 +5,6 @@
 // announces itself is registered, too. Don't send while holding the lock: a registration reads the parameter
 // table, and callbacks may register domains.
 #include "AaClock.h"
-#include "AaConfig.h"
-#include "AaConfigRadFileText.h"
 #include "AaConfigTag.h"
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
@@ -108,25 +106,6 @@ bool isFirstRegistration(u32 domain)
     return known != domains.end() && !std::exchange(known->wasRegistered, true);
 }
 
-// A value may have been restored for all nodes after this process read the global file, but before it
-// registered the domain. Then the file no longer has its line. Returns whether there was such a value.
-bool restoreRemovedValues(u32 domain)
-{
-    std::vector<u16> removed = aaConfigRadFromGlobalFile(domain);
-    if (removed.empty())
-        return false;
-    RadFile file(confFilePath);
-    while (file.next())
-        if (file.isParameter() && file.domain() == domain)
-            std::erase(removed, file.index());
-    const bool isComplete = file.isOpen() ? file.wasReadWhole() : file.error() == ENOENT;
-    if (!isComplete || removed.empty())
-        return false;
-    for (const u16 index : removed) // otherwise, the master would not send the value that it has
-        aaConfigRadForgetFileValue(radTag(domain, index));
-    return AaConfigRadRestoreDefaultValues(domain, removed.data(), u32(removed.size())) == EAaConfigRet_Ok;
-}
-
 void handleMasterOffline()
 {
     std::vector<Domain> unregistered;
@@ -226,7 +205,9 @@ void handleDomainRegisterRsp(AaMessage& message)
         AaConfigRadNotifUpdateSubscribers(domain);
     if (!isWhole)
         return;
-    if (isFirstRegistration(domain) && restoreRemovedValues(domain)) // the master may have set them since
+    // Values may have been changed for all nodes after this process read the global file, but before it
+    // registered the domain. The master sends those that it has for parameters with default values.
+    if (isFirstRegistration(domain) && aaConfigRadDropOutdatedValues(domain))
         return AaConfigRadSlaveSendDomainRegistration(domain, message.sender());
     if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);

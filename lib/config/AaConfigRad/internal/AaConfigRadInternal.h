@@ -100,9 +100,8 @@ private:
 // Stores a value from an R&D parameter file. It is set at once, or when its domain is registered, and kept
 // for the master.
 void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile);
-// Returns the indices of parameters that still have the value that this process read from the global file.
-std::vector<u16> aaConfigRadFromGlobalFile(u32 domain);
-// Call when the value's line is gone. The parameter keeps its value.
-void aaConfigRadForgetFileValue(u32 tag);
+// Looks into the global file again. Restores the defaults of parameters whose values came from it, but are no
+// longer there. Returns whether there were any.
+bool aaConfigRadDropOutdatedValues(u32 domain);
 // Call after a parameter file was read.
 void aaConfigRadFileWasRead();

@@ -102,17 +102,6 @@ void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 
     }
 }
 
-std::vector<u16> aaConfigRadFromGlobalFile(u32 domain)
-{
-    std::vector<u16> indices;
-    AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
-    for (const RadStoredValue& stored : radFileValues().all())
-        if (stored.isFromGlobalFile && radDomainOf(stored.tag) == domain &&
-            AaConfigRadGetValue(stored.tag) == stored.value)
-            indices.push_back(u16(radIndexOf(stored.tag)));
-    return indices;
-}
-
 void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
 {
     withDomain(__func__, domain, [&](const SAaConfigRadDomainRecord& record) {

@@ -1,8 +1,11 @@
 // Changes current and default values. A change is written under the domain lock. Subscribers and callbacks
 // are notified before the change lock is released, so they all see the changes in the same order.
+#include "AaConfig.h"
+#include "AaConfigRadFileText.h"
 #include "AaConfigTagLock.h"
 #include "AaPro.h"
 #include "RadTable.h"
+#include <cerrno>
 #include <new>
 #include <span>
 
@@ -106,11 +109,32 @@ void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile)
     radFileValues().set(tag, value, isFromGlobalFile);
 }
 
-void aaConfigRadForgetFileValue(u32 tag)
+bool aaConfigRadDropOutdatedValues(u32 domain)
 {
+    AaConfigTagLock order;
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
-    radFileValues().remove(tag);
-    radPendingValues().remove(tag);
+    std::vector<RadStoredValue> outdated = radFileValues().all();
+    std::erase_if(outdated, [=](const RadStoredValue& known) {
+        return !known.isFromGlobalFile || radDomainOf(known.tag) != domain ||
+               AaConfigRadGetValue(known.tag) != known.value;
+    });
+    if (outdated.empty())
+        return false;
+    RadFile file(confFilePath);
+    while (file.next())
+        std::erase_if(outdated, [&](const RadStoredValue& known) {
+            return file.isParameter() && file.key() == known.tag && file.value() == known.value;
+        });
+    const bool isComplete = file.isOpen() ? file.wasReadWhole() : file.error() == ENOENT;
+    if (!isComplete || outdated.empty())
+        return false;
+    std::vector<u16> indices;
+    for (const RadStoredValue& known : outdated) {
+        indices.push_back(u16(radIndexOf(known.tag)));
+        radFileValues().remove(known.tag); // otherwise, the master would not send the value that it has
+        radPendingValues().remove(known.tag);
+    }
+    return AaConfigRadRestoreDefaultValues(domain, indices.data(), u32(indices.size())) == EAaConfigRet_Ok;
 }
 
 EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
