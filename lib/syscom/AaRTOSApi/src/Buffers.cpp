@@ -244,12 +244,8 @@ Take takeFromOwner(Message* message, u32 owner)
     return Take::Done;
 }
 
-void keepMessagesWithoutQueue()
+void disown(u32 rtosId)
 {
-    const u32 rtosId = thisThread.rtosId;
-    if (!attached() || rtosId == 0)
-        return;
-    dropCached();
     for (Slot& slot = rtos_core->eus[rtosId];;) {
         SlotLock slotLock(rtosId);
         if (slot.ownedHead == noOffset)
@@ -263,6 +259,14 @@ void keepMessagesWithoutQueue()
         ++rtos_core->notOwnedCount;
         rtos_core->notOwnedBytes += message->size;
     }
+}
+
+void keepMessagesWithoutQueue()
+{
+    if (!attached() || thisThread.rtosId == 0)
+        return;
+    dropCached();
+    disown(thisThread.rtosId);
 }
 
 void releaseCarried(Message* message)

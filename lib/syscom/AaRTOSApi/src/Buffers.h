@@ -35,6 +35,9 @@ Take takeFromOwner(Message* message, u32 owner);
 // Adds a message that is on no list to this thread's owned list.
 void own(Message* message);
 
+// Makes all messages of a thread's owned list messages of a thread without a queue.
+void disown(u32 rtosId);
+
 void releaseCarried(Message* message);
 void dropCarried(Message* message); // for unread messages: runs the cleanup functions first
 enum class Unread { No, Yes };

@@ -108,6 +108,8 @@ void cleanSlot(u32 rtosId, bool ownProcess)
     print.inf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s, rcvq_len=%u, owned_len=%u)",
               "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName,
               u16(slot.queueLength), u16(slot.ownedLength));
+    if (ownProcess && slot.zombie != 0)
+        disown(rtosId); // other threads may still write to these messages
     closeSlot(rtosId, ownProcess);
     print.inf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s done",
               "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName);

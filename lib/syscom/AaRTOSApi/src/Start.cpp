@@ -274,8 +274,8 @@ static void awaitExit()
 
 void endThread()
 {
-    awaitExit();
     thisThread.isEnding = true;
+    awaitExit();
     pthread_exit(nullptr);
 }
 
@@ -415,7 +415,8 @@ void RTOS_LateInit()
 }
 
 // The shared objects stay mapped, because a thread that could not be ended may still use them. Threads
-// without a queue may still write to their messages, so these are freed only after the end of the process.
+// without a queue are not ended and may write to any message of the process. So this frees only unread
+// messages; the others are freed after the end of the process.
 void RTOS_ExitEe()
 {
     print.inf("%s: entered", __func__);

@@ -319,6 +319,8 @@ void RTOS_msgQueueDestroy()
     const u32 rtosId = me.rtosId;
     if (rtosId == 0)
         return;
+    if (eeShutdownFlag == 2 || me.isEnding)
+        keepMessagesWithoutQueue(); // threads that the stop does not end may still write to them
     if (eeShutdownFlag == 2) {
         print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
                   __func__);

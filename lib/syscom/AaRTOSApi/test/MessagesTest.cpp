@@ -378,15 +378,25 @@ AA_CHILD(ipcStopping)
         for (;;)
             pause();
     }).detach();
+    // Threads without a queue may still write to these messages.
+    const void *own = letter(6), *received = nullptr;
+    std::thread([&] {
+        struct Leave { // does the same as an EU's exit handler
+            ~Leave() { IPC_msgQueueDestroy(); }
+        } leave;
+        IPC_msgQueueCreate(cleanups, 2);
+        received = letter(6);
+        AaRtos::endThread();
+    }).join();
     waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
-    const void* kept = letter(6); // a thread without a queue may still write to it
     IPC_ExitEe();
-    _exit(letter(7) == nullptr && AaRtos::intact(AaRtos::messageOf(kept)) ? 0 : 1);
+    const auto isKept = [](const void* message) { return AaRtos::intact(AaRtos::messageOf(message)); };
+    _exit(letter(7) == nullptr && isKept(own) && isKept(received) ? 0 : 1);
 }
 
-TEST_F(AaRTOSApiMessages, AStoppingProcessReleasesAllMessages)
+TEST_F(AaRTOSApiMessages, AStopReleasesUnreadMessagesAndTheEndOfTheProcessAllOthers)
 {
     std::string path = node.name.folder() + "/page";
     int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
@@ -395,7 +405,7 @@ TEST_F(AaRTOSApiMessages, AStoppingProcessReleasesAllMessages)
     close(fd);
     TestProcess stopping("ipcStopping", {path});
     EXPECT_EQ(0, stopping.wait());
-    EXPECT_EQ(stoppingReceivers * 3 + 5, page->cleaned);
+    EXPECT_EQ(5u, page->cleaned);
     EXPECT_TRUE(AaRtos::rtos_ee_left_remains());
     AaRtos::rtos_cleanup_zombie_eus(1);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
