@@ -26,8 +26,8 @@ const char* RTOS_euSchedPolicyGet(u32 rtosId);
 const char* RTOS_euStateGet(u32 euId);
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 
-// Frees the slots and messages of ended threads and processes, or with all = 0 only the slots that were marked
-// when this process stopped, with their unread messages. Returns the number of released slots.
+// Frees the slots and messages of ended threads and processes, or with all = 0 only the slots that were
+// marked when this process stopped, with their unread messages. Returns the number of released slots.
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
 bool rtos_ee_left_remains(); // a process ended and left queues or messages
