@@ -210,6 +210,30 @@ class Slaves(ConfigTest):
         late("domain", 59, 4)
         self.becomes([[7], [0]], lambda: [late("value", key(59, index)) for index in (2, 3)])
 
+    def test_a_line_that_changes_before_the_registration_applies(self):
+        path = Path(NODES[SECOND], "rom/swconfig.txt")
+        lines = file(SECOND, "rom/swconfig.txt")
+        path.write_text(lines + "0x390002 = 5\n")
+        late = self.process(SECOND)
+        path.write_text(lines + "0x390002 = 7\n")
+        late("domain", 57, 4)
+        self.becomes([1], late, "synched", 57)
+        self.assertEqual([7], late("value", key(57, 2)))
+
+    def test_a_node_keeps_its_own_value_though_its_last_process_starts_again(self):
+        here, there, stalled = self.process(FIRST, 55), self.process(SECOND, 56), self.process(SECOND, 55)
+        halt(stalled)  # because of its missing answer, the master can't tell what its node has got
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 55, 2, 5))
+        for node, value in ((EVERYWHERE, 5), (SECOND, 7)):
+            self.assertEqual([0], there("change", node, CURRENT | PERSISTENT, 56, 2, value))
+        there.end()
+        self.becomes(0, slaves_of, 56)
+        there = self.process(SECOND, 56)
+        there("read", SECOND, 56)  # it answers the master's changes first
+        result = there("value", key(56, 2))
+        stalled.process.send_signal(signal.SIGCONT)
+        self.assertEqual([7], result)
+
     def test_a_restored_value_does_not_return_with_a_domain_that_is_registered_later(self):
         here, there = self.process(FIRST, 73), self.process(SECOND, 73)
         for index in (2, 3):
@@ -219,6 +243,7 @@ class Slaves(ConfigTest):
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 73))
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 73, 3, 5))
         self.becomes(False, lambda: "0x49" in file(SECOND, "rom/swconfig.txt"))
+        there("read", SECOND, 73)  # it answers the master's changes first
         for process, node in zip(late, NODES):
             Path(NODES[node], "rom/own.txt").write_text("0x490001 = 7\n")
             process("load", "/rom/own.txt")

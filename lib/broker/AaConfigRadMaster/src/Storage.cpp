@@ -43,8 +43,10 @@ void Parameter::setValue(u32 mask, ValueSource::EValueSource source, u32 value)
     if (mask & currentBit) {
         data.currentValue = value;
         currentValueSource = source;
-        changedAt = isRequested ? aaNow() : changedAt;
-        ownNodes.clear();
+        if (isRequested) {
+            changedAt = aaNow();
+            ownNodes.clear();
+        }
     }
     if (mask & oneResetBit)
         data.oneResetValue = value;
@@ -81,8 +83,10 @@ ParamData Storage::getDomainAllParametersData(u32 domain) const
 Parameter Storage::initial(u32 domain, const SAaConfigRadParams& param)
 {
     Parameter parameter{{param.tag, param.value, param.value}};
-    if (const Domain& former = deleted_[domain]; param.tag < former.size())
+    if (const Domain& former = deleted_[domain]; param.tag < former.size()) {
         parameter.changedAt = parameter.storedAt = former[param.tag].storedAt; // it is current again
+        parameter.ownNodes = former[param.tag].ownNodes;
+    }
     return parameter;
 }
 

@@ -60,7 +60,7 @@ private:
 
     mutable std::mutex mutex_;
     std::map<u32, Domain> domains_;
-    std::map<u32, Domain> deleted_; // kept for storedAt: a node that was off may have missed that value
+    std::map<u32, Domain> deleted_; // a node that was off may have missed their stored values
 };
 
 } // namespace Runtime

@@ -206,8 +206,8 @@ void handleDomainRegisterRsp(AaMessage& message)
     if (!isWhole)
         return;
     // Values may have been changed for all nodes after this process read the global file, but before it
-    // registered the domain. The master sends those that it has for parameters with default values.
-    if (isFirstRegistration(domain) && aaConfigRadDropOutdatedValues(domain))
+    // registered the domain. With the file's new values, the master decides again.
+    if (isFirstRegistration(domain) && aaConfigRadUpdateFileValues(domain))
         return AaConfigRadSlaveSendDomainRegistration(domain, message.sender());
     if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);

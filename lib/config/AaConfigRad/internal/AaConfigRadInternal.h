@@ -100,8 +100,8 @@ private:
 // Stores a value from an R&D parameter file. It is set at once, or when its domain is registered, and kept
 // for the master.
 void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile);
-// Looks into the global file again. Restores the defaults of parameters whose values came from it, but are no
-// longer there. Returns whether there were any.
-bool aaConfigRadDropOutdatedValues(u32 domain);
+// Looks into the global file again. Parameters that still have their values from it get those that it holds
+// now, or their defaults if their lines are gone. Returns whether there were any changes.
+bool aaConfigRadUpdateFileValues(u32 domain);
 // Call after a parameter file was read.
 void aaConfigRadFileWasRead();

@@ -6,6 +6,7 @@
 #include "AaPro.h"
 #include "RadTable.h"
 #include <cerrno>
+#include <map>
 #include <new>
 #include <span>
 
@@ -109,7 +110,7 @@ void aaConfigRadSetFileValue(u32 tag, u32 value, bool isFromGlobalFile)
     radFileValues().set(tag, value, isFromGlobalFile);
 }
 
-bool aaConfigRadDropOutdatedValues(u32 domain)
+bool aaConfigRadUpdateFileValues(u32 domain)
 {
     AaConfigTagLock order;
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
@@ -120,21 +121,31 @@ bool aaConfigRadDropOutdatedValues(u32 domain)
     });
     if (outdated.empty())
         return false;
+    std::map<u32, u32> lines;
     RadFile file(confFilePath);
     while (file.next())
-        std::erase_if(outdated, [&](const RadStoredValue& known) {
-            return file.isParameter() && file.key() == known.tag && file.value() == known.value;
-        });
+        if (file.isParameter())
+            lines[file.key()] = file.value();
     const bool isComplete = file.isOpen() ? file.wasReadWhole() : file.error() == ENOENT;
+    std::erase_if(outdated, [&](const RadStoredValue& known) {
+        const auto line = lines.find(known.tag);
+        return line != lines.end() && line->second == known.value;
+    });
     if (!isComplete || outdated.empty())
         return false;
-    std::vector<u16> indices;
-    for (const RadStoredValue& known : outdated) {
-        indices.push_back(u16(radIndexOf(known.tag)));
-        radFileValues().remove(known.tag); // otherwise, the master would not send the value that it has
-        radPendingValues().remove(known.tag);
-    }
-    return AaConfigRadRestoreDefaultValues(domain, indices.data(), u32(indices.size())) == EAaConfigRet_Ok;
+    std::vector<u16> removed;
+    for (const RadStoredValue& known : outdated)
+        if (const auto line = lines.find(known.tag); line != lines.end()) {
+            radPendingValues().set(known.tag, line->second);
+            aaConfigRadSetFileValue(known.tag, line->second, true);
+        } else {
+            removed.push_back(u16(radIndexOf(known.tag)));
+            radFileValues().remove(known.tag); // otherwise, the master would not send the value that it has
+            radPendingValues().remove(known.tag);
+        }
+    if (!removed.empty())
+        AaConfigRadRestoreDefaultValues(domain, removed.data(), u32(removed.size()));
+    return true;
 }
 
 EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
