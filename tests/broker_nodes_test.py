@@ -103,6 +103,22 @@ class GlobalZone(unittest.TestCase):
                 late.subscribe(id, zone=15)
                 self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
 
+    def test_a_new_subscriber_ends_with_the_newest_text_whatever_way_the_others_take(self):
+        ids = range(0x7650, 0x7690)
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for id in ids:
+                there.publish(id, "stored", mode=1, zone=15)
+            here.subscribe(ids[-1], zone=15)
+            self.assertEqual(b"stored", here.receive().payload)
+            for id in ids[:-1]:
+                here.subscribe(id, zone=15)
+                for text in ("newer", "newest"):
+                    here.publish(id, text, mode=1, zone=15)
+            last = {}
+            while message := here.receive(seconds=2):
+                last[message.id] = message.payload
+            self.assertEqual(dict.fromkeys(ids[:-1], b"newest"), last)
+
     def test_a_refused_publication_is_not_taken_for_a_loss(self):
         refusals = lambda: log(NODES[0]).count("Discarding publication")
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:

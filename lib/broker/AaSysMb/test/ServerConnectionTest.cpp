@@ -176,10 +176,8 @@ TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)
           command(AASYSMB_PUBL_CMD_MSG, 1, 0x7062, "newer"), command(AASYSMB_PUBL_CMD_MSG, 2, 0x7063, "no"),
           command(AASYSMB_UNSUBS_CMD_MSG, 0, 0x7061)})
         sent.add(next, next.header.sicad);
-    EXPECT_TRUE(sent.has(0x7062, 0));
     EXPECT_EQ("08A5:7061 08A6:7062older 08A6:7062newer ",
               text(sent.takeUpTo(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
-    EXPECT_FALSE(sent.has(0x7062, 0));
     EXPECT_EQ("", text(sent.takeUpTo(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
     EXPECT_EQ("08A6:7063no ", text(sent.takeUpTo(command(AASYSMB_DEL_CMD_MSG, aaMbOperRefused, 0x7063))));
     EXPECT_EQ("08CB:7061 ", text(sent.takeBefore(aaNow())));

@@ -69,13 +69,8 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
                 ++answering;
         } else if (wantsStored &&
                    node.publications.has(node.publications.first(header.msgId), header.msgId)) {
-            SAaSysMbHeader request = header;
-            request.oper = aaMbOperSendStored;
-            request.ch = header.oper == EAaSysMbSubsMode_All ? aaMbChStays : 0;
-            request.rsv &= ~aaMbMarks;
-            if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
+            if (!requestStored(node, header))
                 continue; // the node is unreachable
-            takeStored(node, header.msgId);
             ++answering;
             answeredElsewhere = true;
         }
@@ -83,6 +78,35 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     if (header.oper == EAaSysMbSubsMode_OneShot && answeredElsewhere) // the subscriber's node can't know that
         send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber);
     return answering;
+}
+
+bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription)
+{
+    const bool stays = subscription.oper == EAaSysMbSubsMode_All;
+    subscription.oper = aaMbOperSendStored;
+    subscription.ch = stays ? records_ : 0;
+    subscription.rsv &= ~aaMbMarks;
+    if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, subscription, node.id); }))
+        return false;
+    takeStored(node, subscription.msgId);
+    return true;
+}
+
+void AaMbServer::repeatNewer(const AaMbCommand& command)
+{
+    SAaSysMbHeader subscription = command.header;
+    SAaSysMbServerNode* const subscriber = nodeOf(subscription.sicad);
+    if (!subscriber || subscriber->subscriptions.find(subscription.sicad, subscription.msgId) ==
+                           subscriber->subscriptions.end())
+        return;
+    subscription.oper = EAaSysMbSubsMode_All;
+    for (SAaSysMbServerNode& node : nodes_)
+        for (auto i = node.publications.first(subscription.msgId);
+             node.publications.has(i, subscription.msgId); ++i)
+            if (i32(i->second.number - subscription.ch) > 0) {
+                requestStored(node, subscription);
+                break;
+            }
 }
 
 // Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, it is taken now and

@@ -129,10 +129,10 @@ void AaMbServer::takeBack(const AaMbCommand& command)
     offer(again, *publisher, found->second.round + 1);
 }
 
-AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
+bool AaMbServer::removePublications(const AaMbCommand& newer)
 {
     const SAaSysMbHeader& header = newer.header;
-    Forwarded others;
+    bool replacesOthers = false;
     u32 otherMode = 0;
     SAaSysMbServerRecord last = {};
     for (SAaSysMbServerNode& node : nodes_)
@@ -141,7 +141,7 @@ AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
             // The publisher's node replaces its own publication when the forward arrives.
             if (node.id != AaSysComSicadGetNid(header.sicad)) {
                 sendDelete(node.id, record.sicad, record.msgId);
-                others.insert(node.id);
+                replacesOthers = true;
             }
             if (record.mode != header.oper) {
                 last = record;
@@ -150,13 +150,13 @@ AaMbServer::Forwarded AaMbServer::removePublications(const AaMbCommand& newer)
             i = remove(node.publications, i);
         }
     if (otherMode == 0)
-        return others;
+        return replacesOthers;
     print(wrn(),
           "%s: ID=0x%04X mode=0x%X publisher=0x%08X was published before in mode=0x%X by 0x%08X (%u deleted)",
           "AaSysMbServerDeleteAllExistingPublications", header.msgId, header.oper, header.sicad, last.mode,
           last.sicad, otherMode);
     note(stats_.lastInvalidPubs, stats_.invalidPubs);
-    return others;
+    return replacesOthers;
 }
 
 bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
@@ -180,7 +180,7 @@ bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
     return true;
 }
 
-AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const Forwarded& replaced)
+AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, bool replacesOthers)
 {
     constexpr auto* function = "AaSysMbServerFwdPublicationToProxies";
     const SAaSysMbHeader& header = publication.header;
@@ -192,10 +192,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
-            // A node that kept a replaced publication also gets the new one, because it may just have sent
-            // the old one to a new subscriber.
-            if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId) &&
-                !replaced.contains(node.id))
+            if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId))
                 continue;
             copy.rsv &= ~aaMbMarks; // only the publisher's own local broker answers the publisher
             if (header.agent != aaMbAgentLocal)
@@ -207,7 +204,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, const 
                   header.sicad);
             trace(node, header, true);
             // After a loss, subscribers on the publisher's node may have got the replaced publication last.
-            if (replaced.empty() || !node.syncChecked)
+            if (!replacesOthers || !node.syncChecked)
                 continue;
             copy.rsv &= ~aaMbMarks;
         }

@@ -10,6 +10,7 @@ struct SAaSysMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
+    u32 number;           // grows with each record of the server
     bool isListed = true; // its node has handed it over since the last connection
 
     TAaSysComSicad client() const { return sicad; }

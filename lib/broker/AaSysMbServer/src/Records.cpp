@@ -72,7 +72,7 @@ void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
 {
     print(dbg(), "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
           "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
-    records.add({item.sicad, item.msgId, item.oper});
+    records.add({item.sicad, item.msgId, item.oper, ++records_});
 }
 
 AaMbServer::Records::Iterator AaMbServer::remove(Records& records, Records::Iterator record)

@@ -41,11 +41,13 @@ private:
     void offer(const AaMbCommand& publication, SAaSysMbServerNode& publisher, u32 round);
 
     using Forwarded = std::set<TAaSysComNid>; // the nodes with a matching subscription
-    Forwarded forward(const AaMbCommand& publication, const Forwarded& replaced = {});
+    Forwarded forward(const AaMbCommand& publication, bool replacesOthers = false);
     bool forwardTo(SAaSysMbServerNode& node, SAaSysMbHeader header, const void* data);
-    Forwarded removePublications(const AaMbCommand& newer); // returns the other nodes that had one
-    bool removeOwnPublication(const AaMbCommand& newer);    // false: another mode is stored
-    u32 announce(const AaMbCommand& subscription);          // returns how many nodes have publications for it
+    bool removePublications(const AaMbCommand& newer);   // returns whether another node had one
+    bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
+    u32 announce(const AaMbCommand& subscription);       // returns how many nodes have publications for it
+    bool requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription);
+    void repeatNewer(const AaMbCommand& command);
     bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
@@ -113,6 +115,7 @@ private:
     const u64 startTicks_;
     void* message_ = nullptr; // the current one
     TAaSysTimerId listTimer_ = 0;
+    u32 records_ = 0; // how many were added
     u32 nextEventId_ = 0, publishedNodes_ = 0, publishedLists_ = 0;
     bool printsStorage_;
 };

@@ -114,12 +114,6 @@ bool AaMbServerConnection::sendCommand(TAaSysComMsgId command, SAaSysMbHeader he
     return message.send(localAddress_);
 }
 
-bool AaMbServerConnection::isReplaced(const SAaSysMbLocalPublication& publication) const
-{
-    return sentOn_.has(publication.msgId,
-                       publication.mode == EAaSysMbPublMode_KeptPerPublisher ? publication.publisher : 0);
-}
-
 bool AaMbServerConnection::redirect(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalBufferedItemRedirect";

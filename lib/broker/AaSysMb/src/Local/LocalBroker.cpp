@@ -10,7 +10,6 @@ void AaMbLocalBroker::run()
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     AaServer loop([this](AaMessage& message) {
-        ++handled_;
         handleLost(server_.takeLost());
         published_ = aaNow();
         handle(*message.handle());

@@ -8,7 +8,6 @@
 #include "AaSysMbCommand.h"
 #include "ServerConnection.h"
 #include "Storage.h"
-#include <deque>
 #include <list>
 #include <set>
 
@@ -43,7 +42,6 @@ private:
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
                  u32 mode); // deletes a global subscription of an ended process
     void sendDeleteToServer(SAaSysMbHeader header);
-    void sendToNewSubscribers(const AaMbCommand& publication);
 
     void sendStorage(TAaSysComSicad requester);
     void printStorage();
@@ -56,11 +54,6 @@ private:
     std::map<TAaSysComSicad, std::list<AaMbMissed>> behind_;
     // When the log reported a subscriber as behind, for the last minute only.
     std::map<TAaSysComSicad, u64> reportedBehind_;
-    // Subscribers on other nodes that were sent stored publications, each with the number of the last message
-    // that was then waiting for this broker. If one of those messages is a newer publication, it may have
-    // reached the subscriber before the stored one. So the broker sends the newer one again.
-    std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
-    u64 handled_ = 0;
     u64 published_ = 0; // when the current publication was made
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server may still list an ended subscriber of this node

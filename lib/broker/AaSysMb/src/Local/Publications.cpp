@@ -78,9 +78,10 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // A publication from another node replaces those of this node. But it may be older if ch is not 0, because
-    // it was itself handed over, and if there is no connection, because the server may still send what had
-    // waited. Then this node's publications stay, and the server compares them when this node hands over.
+    // A publication from another node replaces those of this node. But it may be older if ch is not 0,
+    // because it was itself handed over, and if there is no connection, because the server may still send
+    // what had waited. Then this node's publications stay, and the server compares them when this node hands
+    // over.
     for (auto i = publications_.first(header.msgId);
          !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
         if (i->second.zone != EAaSysMbZone_Global)
@@ -91,26 +92,11 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
             i = aaMbRemove(publications_, i);
     }
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
-    if (header.oper == EAaSysMbPublMode_KeptPerId ||
-        (own && header.oper == EAaSysMbPublMode_KeptPerPublisher))
-        sendToNewSubscribers(command);
     // Send the publication back if no subscriber here took it. The publisher's node gets every forward, so it
     // does this only if the server may still list an ended subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
         server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, command.data);
     return AaMbStatus::Accepted;
-}
-
-void AaMbLocalBroker::sendToNewSubscribers(const AaMbCommand& publication)
-{
-    const SAaSysMbHeader& header = publication.header;
-    while (!newSubscribers_.empty() && newSubscribers_.front().second < handled_)
-        newSubscribers_.pop_front();
-    for (const auto& [subscription, last] : newSubscribers_)
-        if (subscription.msgId == header.msgId)
-            AaSysMbLocalPublicationCreateAndSendToSubscriber(header.msgId, publication.data, header.size,
-                                                             readableBy(subscription, header.rsv),
-                                                             header.sicad, subscription.sicad);
 }
 
 u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
@@ -265,8 +251,7 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
         const SAaSysMbLocalPublication& publication = i->second;
-        const bool comesLater = subscription.ch == aaMbChStays && server_.isReplaced(publication);
-        if ((publication.zone == EAaSysMbZone_Local) != local || comesLater) {
+        if ((publication.zone == EAaSysMbZone_Local) != local) {
             ++i;
             continue;
         }

@@ -74,11 +74,3 @@ AaMbSentOn::Items AaMbSentOn::take(std::deque<Item>::iterator end)
         bytes_ -= sizeof item + item.data.size();
     return taken;
 }
-
-bool AaMbSentOn::has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const
-{
-    return std::ranges::any_of(items_, [=](const Item& item) {
-        return item.id == AASYSMB_PUBL_CMD_MSG && item.header.msgId == msgId &&
-               item.header.oper != EAaSysMbPublMode_NotKept && (!publisher || publisher == item.header.sicad);
-    });
-}

@@ -22,7 +22,6 @@ public:
     void add(const AaMbCommand& command, TAaSysComSicad client);
     Items takeUpTo(const AaMbCommand& answer); // the last one is the answered command
     Items takeBefore(u64 moment);
-    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept one; 0: any publisher
     size_t bytes() const { return bytes_; }
 
 private:

@@ -52,8 +52,6 @@ public:
         if (!isOnThisNode())
             watch_.listen(localAddress_);
     }
-    // Whether a newer publication that replaces this one is on its way to the server.
-    bool isReplaced(const SAaSysMbLocalPublication& publication) const;
     // Sends a command to the server.
     bool sendCommand(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
 

@@ -1,4 +1,5 @@
 // The local broker's subscriptions: local ones come from clients, global ones from the server.
+#include "AaMessage.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
@@ -45,11 +46,24 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
                   function, header.zone, header.msgId, header.sicad, header.oper, sender);
         return;
     }
-    if (!aaMbIsOwnNode(header.sicad)) {
+    const bool own = aaMbIsOwnNode(header.sicad);
+    if (own && header.oper == aaMbOperStoredSent) {
+        server_.sendCommand(AASYSMB_SND_CMD_MSG,
+                            {0, header.oper, header.ch, header.zone, header.sicad, 0, header.msgId, 0});
+        return;
+    }
+    if (!own || header.oper == aaMbOperSendStored) {
         server_.listen();
-        if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
-            header.ch == aaMbChStays)
-            newSubscribers_.push_back({header, handled_ + AaSysComGetQueueLength(AaProEuCurrent())});
+        if (header.oper != EAaSysMbSubsMode_NewOnly)
+            sendStored(header, false);
+        if (!own && header.ch != 0) { // goes the same way as these publications, and so arrives after them
+            SAaSysMbHeader report = header;
+            report.agent = aaMbAgentLocal;
+            report.oper = aaMbOperStoredSent;
+            AaMessage(aaMbCreate(AASYSMB_SND_CMD_MSG, report,
+                                 AaSysComSicadGet(AASYSMB_LOCAL_CPID, AaSysComSicadGetNid(header.sicad))))
+                .send(server_.localAddress());
+        }
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);
