@@ -24,7 +24,7 @@ i64 timeOf(const SAaSysMbHeader& publication)
     if (publication.ch == 0)
         return std::numeric_limits<i64>::min(); // unknown, from an older broker: all others count as newer
     const i32 age = i32(aaMbClock(now) - publication.ch);
-    return (i64(now / aaMillisecond) - std::max(age, 0)) * i64(aaMillisecond);
+    return std::min((i64(now / aaMillisecond) - age) * i64(aaMillisecond), i64(now));
 }
 
 } // namespace

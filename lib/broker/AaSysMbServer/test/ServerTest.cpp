@@ -139,38 +139,30 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     EXPECT_EQ("08A1:7203 0 answer", next());
     // A newer publication of the same id replaces the one of the other node.
     ASSERT_EQ(0u, publish(0x7201, me.address(), "newer", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A0:7201 0 |08A1:7201 1 newer|7201=newer", nextSorted(3));
+    EXPECT_EQ("08A0:7201 0 |7201=newer", nextSorted(2));
     // The stored one goes directly to a late subscriber on the other node.
     subscribeFar(0x7201, 0);
-    EXPECT_EQ("08A2:7201 0 |7201=newer", nextSorted(2));
+    EXPECT_EQ("08A2:7201 0 |08A2:7201 F010 |7201=newer", nextSorted(3));
     // Mode 2 does not mix with others.
     publishFar(0x7201, "refused", 2);
     EXPECT_EQ("08A0:7201 6661 ", next());
 }
 
-// The publisher's node sends a stored publication, and those that the server forwards may overtake it.
-TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
+TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
 {
     TestUser me;
     connectFar();
-    for (u16 id = 0x5000; id < 0x5040; ++id) {
-        ASSERT_EQ(0u, publish(id, me.address(), "old", 1, EAaSysMbZone_Global));
-        passOn(me);
-        subscribeFar(id, 0);
-        ASSERT_EQ(0u, publish(id, me.address(), "new", 1, EAaSysMbZone_Global));
-        std::string last, message;
-        while ((message = next(last == "new" ? 20000 : 2000000)) != "nothing")
-            last = message.substr(message.size() - 3);
-        EXPECT_EQ("new", last) << id;
-    }
-    // When the stored one has arrived, newer ones come from the server only.
-    ASSERT_EQ(0u, publish(0x5040, me.address(), "old", 1, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7251, me.address(), "old", 1, EAaSysMbZone_Global));
     passOn(me);
-    subscribeFar(0x5040, 0);
-    EXPECT_EQ("08A2:5040 0 |5040=old", nextSorted(2));
-    passOn(me);
-    ASSERT_EQ(0u, publish(0x5040, me.address(), "new", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A1:5040 1 new", next());
+    subscribeFar(0x7251, 0);
+    EXPECT_EQ("08A2:7251 0 |08A2:7251 F010 |7251=old", nextSorted(3));
+    const SAaSysMbHeader report = header;
+    ASSERT_EQ(0u, publish(0x7251, me.address(), "new", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7251 1 new", next());
+    toServer(AASYSMB_SND_CMD_MSG, report);
+    EXPECT_EQ("7251=new", next());
+    EXPECT_EQ("08A2:7251 F010 ", next());
+    toServer(AASYSMB_SND_CMD_MSG, header);
     EXPECT_EQ("nothing", next(30000));
 }
 
@@ -193,7 +185,7 @@ TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
     handOver(aaMbClock() - 500, "again");
     EXPECT_EQ("7241=again", next());
     ASSERT_EQ(0u, publish(0x7241, me.address(), "last", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A0:7241 0 |08A1:7241 1 last|7241=last", nextSorted(3));
+    EXPECT_EQ("08A0:7241 0 |7241=last", nextSorted(2));
     ASSERT_EQ(0u, AaSysMbUnpublish(0x7241, me.address(), EAaSysMbZone_Global));
     passOn(me);
     handOver(aaMbClock() - 500, "older");
