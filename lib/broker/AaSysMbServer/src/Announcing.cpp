@@ -102,11 +102,17 @@ void AaMbServer::repeatNewer(const AaMbCommand& command)
     subscription.oper = EAaSysMbSubsMode_All;
     for (SAaSysMbServerNode& node : nodes_)
         for (auto i = node.publications.first(subscription.msgId);
-             node.publications.has(i, subscription.msgId); ++i)
-            if (i32(i->second.number - subscription.ch) > 0) {
+             node.publications.has(i, subscription.msgId); ++i) {
+            // Only the reporting node can have replaced a publication that each publisher has for itself. If
+            // others were asked as well, nodes that publish often would cause more and more reports.
+            const bool mayReplace =
+                i->second.mode != EAaSysMbPublMode_KeptPerPublisher || node.id == subscription.size;
+            // Both are counted back from now, so that the oldest publications don't become newer some day.
+            if (mayReplace && records_ - i->second.number < records_ - subscription.ch) {
                 requestStored(node, subscription);
                 break;
             }
+        }
 }
 
 // Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, it is taken now and

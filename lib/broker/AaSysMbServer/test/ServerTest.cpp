@@ -46,7 +46,8 @@ protected:
                          const std::string& tail = "")
     {
         const bool carries = id == AASYSMB_PUBL_CMD_MSG;
-        header.size = u16(data.size());
+        if (carries)
+            header.size = u16(data.size());
         void* message = AaSysComMsgCreateInitialized(
             id, u32(sizeof header + data.size() + tail.size()) + (carries ? 4 : 0), server());
         auto* payload = static_cast<char*>(AaSysComMsgGetPayload(message));
@@ -164,6 +165,22 @@ TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
     EXPECT_EQ("08A2:7251 F010 ", next());
     toServer(AASYSMB_SND_CMD_MSG, header);
     EXPECT_EQ("nothing", next(30000));
+    // If each publisher has a publication of its own, only the reporting node repeats newer ones.
+    ASSERT_EQ(0u, publish(0x7252, me.address(), "old", 2, EAaSysMbZone_Global));
+    passOn(me);
+    subscribeFar(0x7252, 0, aaMbAgentLocal);
+    EXPECT_EQ("7252=old", next());
+    EXPECT_EQ("08A2:7252 F010 ", next());
+    const SAaSysMbHeader second = header;
+    publishFar(0x7252, "far", 2);
+    EXPECT_EQ("08A1:7252 2 far", next());
+    toServer(AASYSMB_SND_CMD_MSG, second);
+    EXPECT_EQ("nothing", next(30000));
+    ASSERT_EQ(0u, publish(0x7252, me.address(), "new", 2, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7252 2 new", next());
+    toServer(AASYSMB_SND_CMD_MSG, second);
+    EXPECT_EQ("7252=new", next());
+    EXPECT_EQ("08A2:7252 F010 ", next());
 }
 
 TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)

@@ -48,8 +48,9 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     const bool own = aaMbIsOwnNode(header.sicad);
     if (own && header.oper == aaMbOperStoredSent) {
-        server_.sendCommand(AASYSMB_SND_CMD_MSG,
-                            {0, header.oper, header.ch, header.zone, header.sicad, 0, header.msgId, 0});
+        SAaSysMbHeader report = header;
+        report.rsv = 0;
+        server_.sendCommand(AASYSMB_SND_CMD_MSG, report);
         return;
     }
     if (!own || header.oper == aaMbOperSendStored) {
@@ -60,6 +61,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
             SAaSysMbHeader report = header;
             report.agent = aaMbAgentLocal;
             report.oper = aaMbOperStoredSent;
+            report.size = AaSysComSicadGetNid(server_.localAddress());
             AaMessage(aaMbCreate(AASYSMB_SND_CMD_MSG, report,
                                  AaSysComSicadGet(AASYSMB_LOCAL_CPID, AaSysComSicadGetNid(header.sicad))))
                 .send(server_.localAddress());
