@@ -50,7 +50,8 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (own && header.oper == aaMbOperStoredSent) {
         SAaSysMbHeader report = header;
         report.rsv = 0;
-        server_.sendCommand(AASYSMB_SND_CMD_MSG, report);
+        if (server_.isOnline()) // otherwise, the next handover makes the server ask for them again
+            server_.sendCommand(AASYSMB_SND_CMD_MSG, report);
         return;
     }
     if (!own || header.oper == aaMbOperSendStored) {
