@@ -41,6 +41,10 @@ void keepMessagesWithoutQueue();
 // False if this thread cannot receive messages: it has no queue, or the process stops.
 bool canReceive();
 
+// This process begins to stop. From now on, messages that an ending thread owns stay until the process has
+// ended.
+void stopFollows();
+
 // The calling thread stops this process and then calls exit(). From now on, calls that would end another
 // thread, or fail in the main thread, wait for the exit instead.
 void exitFollows();

@@ -263,7 +263,7 @@ void disown(u32 rtosId)
 
 void keepMessagesWithoutQueue()
 {
-    if (!attached() || thisThread.rtosId == 0)
+    if (thisThread.rtosId == 0)
         return;
     dropCached();
     disown(thisThread.rtosId);

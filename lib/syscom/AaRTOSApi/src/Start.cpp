@@ -247,6 +247,12 @@ ThreadStays::~ThreadStays()
     --thisThread.stays;
 }
 
+void stopFollows()
+{
+    u32 runs = 0;
+    eeShutdownFlag.compare_exchange_strong(runs, 1);
+}
+
 void exitFollows()
 {
     exitingThread = u32(gettid());
@@ -274,8 +280,8 @@ static void awaitExit()
 
 void endThread()
 {
-    thisThread.isEnding = true;
     awaitExit();
+    thisThread.isEnding = true;
     pthread_exit(nullptr);
 }
 

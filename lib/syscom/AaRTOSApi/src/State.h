@@ -21,7 +21,7 @@ extern u32* rtosPidMapPtr;
 extern HistoryRecord* rtos_msg_history;
 extern i32 msgPoolSize;
 extern char rtos_eeName[15];
-extern std::atomic<u32> eeShutdownFlag; // 2: the process stops
+extern std::atomic<u32> eeShutdownFlag; // 1: the process ends its threads, 2: it stops
 extern std::atomic<u32> forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 

@@ -319,7 +319,7 @@ void RTOS_msgQueueDestroy()
     const u32 rtosId = me.rtosId;
     if (rtosId == 0)
         return;
-    if (eeShutdownFlag == 2 || me.isEnding)
+    if (eeShutdownFlag != 0)
         keepMessagesWithoutQueue(); // threads that the stop does not end may still write to them
     if (eeShutdownFlag == 2) {
         print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",

@@ -379,21 +379,32 @@ AA_CHILD(ipcStopping)
             pause();
     }).detach();
     // Threads without a queue may still write to these messages.
-    const void *own = letter(6), *received = nullptr;
-    std::thread([&] {
-        struct Leave { // does the same as an EU's exit handler
-            ~Leave() { IPC_msgQueueDestroy(); }
-        } leave;
+    const void *own = letter(6), *early = nullptr, *late = nullptr;
+    AaRtos::stopFollows();
+    const auto endWith = [](const void*& message, auto wait) {
         IPC_msgQueueCreate(cleanups, 2);
-        received = letter(6);
-        AaRtos::endThread();
-    }).join();
-    waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers; });
+        message = letter(6);
+        wait();
+        IPC_msgQueueDestroy();
+    };
+    std::thread(endWith, std::ref(early), [] {}).join();
+    std::atomic<bool> isStopped = false;
+    std::thread busy(endWith, std::ref(late), [&] {
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
+        ++stopPage->ready;
+        waitFor([&] { return isStopped.load(); });
+    });
+    waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers + 1; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
     IPC_ExitEe();
-    const auto isKept = [](const void* message) { return AaRtos::intact(AaRtos::messageOf(message)); };
-    _exit(letter(7) == nullptr && isKept(own) && isKept(received) ? 0 : 1);
+    isStopped = true;
+    busy.join();
+    const auto isKept = [](const void* payload) {
+        const AaRtos::Message* message = AaRtos::messageOf(payload);
+        return AaRtos::intact(message) && message->owner == 0; // no clean-up after a thread frees it
+    };
+    _exit(letter(7) == nullptr && isKept(own) && isKept(early) && isKept(late) ? 0 : 1);
 }
 
 TEST_F(AaRTOSApiMessages, AStopReleasesUnreadMessagesAndTheEndOfTheProcessAllOthers)

@@ -130,26 +130,29 @@ TEST_F(Router, SelectiveReceiveLetsTheShutdownMessageThrough)
     AaSysComMsgDestroy(&m);
 }
 
-static u32 waitForMessages(void* cpid)
+static u32 keepMessages(void* cpid)
 {
     AaSysComEuUserRegister(*static_cast<u16*>(cpid));
-    for (;;) {
-        void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        AaSysComMsgDestroy(&m);
-    }
+    for (;;)
+        AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
 }
 
 TEST_F(Router, ShutdownMessageEndsAnEuInsideItsReceive)
 {
     const u16 cpid = 0x650;
     u32 euId = 0;
-    ASSERT_EQ(AaSysComEuCreateAndStartExternalJoin(&euId, "waiter", waitForMessages, 4096,
+    ASSERT_EQ(AaSysComEuCreateAndStartExternalJoin(&euId, "keeper", keepMessages, 4096,
                                                    EAaProEuSchedulingPolicy_Background, 16, 0, &cpid,
                                                    sizeof cpid),
               0u);
     ASSERT_TRUE(waitFor([&] { return AaSysComUserQueryEuid(cpid) == euId; }));
-    AaSysComMsgSendC32(AASYSCOM_EU_SHUTDOWN_MSG, nullptr, 0, aaSysComAddress(cpid, testNid), address());
+    const u32 self = address(), eu = aaSysComAddress(cpid, testNid);
+    const std::vector<u8> bytes(30000);
+    const i32 free = AaSysComGetIpcMessagePoolFreeSize();
+    AaSysComMsgSendC32(0x2001, bytes.data(), u32(bytes.size()), eu, self);
+    AaSysComMsgSendC32(AASYSCOM_EU_SHUTDOWN_MSG, nullptr, 0, eu, self);
     EXPECT_EQ(AaProEuWaitForEu(euId, 5000), 0);
+    EXPECT_GT(AaSysComGetIpcMessagePoolFreeSize(), free - i32(bytes.size())) << "its message was not freed";
     EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
 }
 

@@ -99,6 +99,7 @@ void AaSysComRouter_ExitCe()
 void AaSysComRouter_ExitEe()
 {
     AaSysComRoutingTableEeExit();
+    AaRtos::stopFollows();
     join(sendShutdownToEus());
     AaSysComCleanupCpids();
     // The semaphore stays open: an EU that could not be joined may still hold the lock.
