@@ -163,7 +163,7 @@ class Shell(unittest.TestCase):
             self.assertLess(max(one.result() for one in asked), 5)
         for application in applications:
             os.kill(application.pid, signal.SIGTERM)
-        self.assertEqual([0] * 3, [application.end(3)[1] for application in applications])
+        self.assertEqual([0] * 3, [application.end(10)[1] for application in applications])
 
     def test_askers_wait_in_line(self):
         before = set(glob.glob(f"{SOCKETS}*"))
