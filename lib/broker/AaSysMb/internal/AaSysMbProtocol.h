@@ -69,11 +69,12 @@ constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
-// oper of a send command that goes back: to the subscriber's node after the stored publications, and from
-// there to the server. size is the id of the node that had them. ch is that of the server's command, which is
-// 0 if the subscriber gets no later publications. The server then repeats what was published meanwhile,
-// because it may have arrived first.
-constexpr u32 aaMbOperStoredSent = 0xF010;
+// The same for a subscriber on another node that also gets later publications. This command goes back: to the
+// subscriber's node after the stored publications, and from there to the server, with the id of the node that
+// had them as size. The server then repeats what was published since it wrote ch, because it may have arrived
+// first.
+// Older servers never send it. They would not count it, and the subscriber's node would miss it as lost.
+constexpr u32 aaMbOperReportStored = 0xF010;
 
 constexpr u32 aaMbChAgain = 1;   // ch of a forward: offered again, because no subscriber took it
 constexpr u32 aaMbChResumes = 3; // ch of a reset indication: the node has not restarted, commands were lost

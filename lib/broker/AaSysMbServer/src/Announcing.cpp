@@ -83,8 +83,9 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
 bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription)
 {
     const bool stays = subscription.oper == EAaSysMbSubsMode_All;
-    subscription.oper = aaMbOperSendStored;
-    subscription.ch = stays ? records_ : 0;
+    const bool isOwn = node.id == AaSysComSicadGetNid(subscription.sicad);
+    subscription.oper = stays && !isOwn ? aaMbOperReportStored : aaMbOperSendStored;
+    subscription.ch = records_;
     subscription.rsv &= ~aaMbMarks;
     if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, subscription, node.id); }))
         return false;

@@ -165,6 +165,12 @@ TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
     EXPECT_EQ("08A2:7251 F010 ", next());
     toServer(AASYSMB_SND_CMD_MSG, header);
     EXPECT_EQ("nothing", next(30000));
+    // An older server gets no reports. The subscriber's node would hand over everything again after each.
+    const SAaSysMbHeader older{
+        aaMbAgentServer, aaMbOperSendStored, 2, EAaSysMbZone_Global, farClient, 0, 0x7251, 0};
+    AaSysComMsgSendC(AASYSMB_SND_CMD_MSG, &older, sizeof older, broker(), server(), 0);
+    EXPECT_EQ("7251=new", next());
+    EXPECT_EQ("nothing", next(30000));
     // If each publisher has a publication of its own, only the reporting node repeats newer ones.
     ASSERT_EQ(0u, publish(0x7252, me.address(), "old", 2, EAaSysMbZone_Global));
     passOn(me);

@@ -47,7 +47,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         return;
     }
     const bool own = aaMbIsOwnNode(header.sicad);
-    if (own && header.oper == aaMbOperStoredSent) {
+    if (own && header.oper == aaMbOperReportStored) {
         SAaSysMbHeader report = header;
         report.rsv = 0;
         if (server_.isOnline()) // otherwise, the next handover makes the server ask for them again
@@ -58,10 +58,10 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         server_.listen();
         if (header.oper != EAaSysMbSubsMode_NewOnly)
             sendStored(header, false);
-        if (!own && header.ch != 0) { // goes the same way as these publications, and so arrives after them
+        if (header.oper == aaMbOperReportStored) {
+            // The report goes the same way as these publications, and so arrives after them.
             SAaSysMbHeader report = header;
             report.agent = aaMbAgentLocal;
-            report.oper = aaMbOperStoredSent;
             report.size = AaSysComSicadGetNid(server_.localAddress());
             AaMessage(aaMbCreate(AASYSMB_SND_CMD_MSG, report,
                                  AaSysComSicadGet(AASYSMB_LOCAL_CPID, AaSysComSicadGetNid(header.sicad))))
