@@ -1,5 +1,5 @@
 """The message broker's global zone between two whole nodes, one of which is killed and starts again."""
-import os, re, signal, struct, subprocess, sys, threading, time, unittest
+import contextlib, os, re, signal, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier
@@ -39,6 +39,24 @@ def restart(test, node, meanwhile=lambda: None):
     test.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
 
 
+@contextlib.contextmanager
+def cut_off(node):
+    """Until its end, the link loses all messages to this node, but none from it."""
+    door = f"{os.environ['QOX_SYSCOM_NET']}/{node}.fffe"
+    os.rename(door, f"{door}-")
+    try:
+        yield
+    finally:
+        os.rename(f"{door}-", door)
+
+
+def text_after(courier, known):
+    """Returns the first text other than the known one, which may arrive again after the link has lost messages."""
+    while (text := courier.receive().payload) == known:
+        pass
+    return text
+
+
 class GlobalZone(unittest.TestCase):
     def test_what_a_node_holds_survives_the_restart_of_the_other(self):
         for restarted, survivor, id in ((NODES[1], NODES[0], 0x7100), (NODES[0], NODES[1], 0x7200)):
@@ -60,25 +78,21 @@ class GlobalZone(unittest.TestCase):
                 self.assertEqual(b"newer", late.receive().payload)
 
     def test_a_short_outage_of_the_link_loses_nothing_that_is_kept(self):
-        door = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe"
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             here.subscribe(0x7600, zone=15)
             there.publish(0x7600, "before", mode=1, zone=15)
             self.assertEqual(b"before", here.receive().payload)
-            os.rename(door, f"{door}-")
-            for text in ("older", "newer"):
-                there.publish(0x7600, text, mode=1, zone=15)
-            there.subscribe(0x7601, zone=15)
-            os.rename(f"{door}-", door)
-            # On a busy machine, this text may leave only after the link is back.
-            while (text := here.receive().payload) == b"older":
-                pass
-            self.assertEqual(b"newer", text)
+            with cut_off("1011"):
+                for text in ("older", "newer"):
+                    there.publish(0x7600, text, mode=1, zone=15)
+                there.subscribe(0x7601, zone=15)
+            # On a busy machine, the older text may leave only after the link is back.
+            self.assertEqual(b"newer", text_after(here, b"older"))
             here.publish(0x7601, "heard", mode=1, zone=15)  # kept, because the subscription may arrive after it
             self.assertEqual(b"heard", there.receive().payload)
 
     def test_a_node_that_has_missed_kept_publications_gets_them_afterwards(self):
-        door, id = f"{os.environ['QOX_SYSCOM_NET']}/1021.fffe", 0x7620
+        id = 0x7620
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             there.subscribe(id, zone=15)
             there.subscribe(id + 1, zone=15)
@@ -88,13 +102,12 @@ class GlobalZone(unittest.TestCase):
             here.publish(id + 4, "newer", mode=1, zone=15)
             here.publish(id, "older", mode=1, zone=15)
             self.assertCountEqual([b"replaced", b"older"], [there.receive().payload for _ in range(2)])
-            os.rename(door, f"{door}-")
-            for number in (id, id + 1, id + 3):
-                here.publish(number, "newer", mode=1, zone=15)
-            here.subscribe(id + 2, zone=15)
-            there.subscribe(id + 4, zone=15)
-            self.assertTrue(wait_for(lambda: f"0x{AASYSMB_SND_CMD_MSG:04x}" in ask("dropped -c")))
-            os.rename(f"{door}-", door)
+            with cut_off("1021"):
+                for number in (id, id + 1, id + 3):
+                    here.publish(number, "newer", mode=1, zone=15)
+                here.subscribe(id + 2, zone=15)
+                there.subscribe(id + 4, zone=15)
+                self.assertTrue(wait_for(lambda: f"0x{AASYSMB_SND_CMD_MSG:04x}" in ask("dropped -c")))
             self.assertEqual(b"asked", here.receive().payload)
             self.assertEqual([(number, b"newer") for number in (id, id + 1, id + 3, id + 4)],
                              sorted((message.id, message.payload) for message in [there.receive() for _ in range(4)]))
@@ -138,7 +151,6 @@ class GlobalZone(unittest.TestCase):
             self.assertIsNone(here.receive(seconds=7))
 
     def test_the_newest_publication_wins_over_those_that_a_cut_link_delayed(self):
-        doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node}.fffe" for node in ("1011", "1021")]
         ids = heard, unanswered, lost = 0x7640, 0x7641, 0x7642
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             there.subscribe(0x7643)
@@ -147,19 +159,17 @@ class GlobalZone(unittest.TestCase):
                 there.subscribe(id, zone=15)
             there.publish(heard, "older", mode=1, zone=15)
             self.assertEqual([b"older"] * 2, [here.receive().payload, there.receive().payload])
-            os.rename(doors[1], f"{doors[1]}-")
-            there.publish(unanswered, "older", mode=1, zone=15)
-            self.assertEqual(b"older", here.receive().payload)
-            os.rename(doors[0], f"{doors[0]}-")
-            there.publish(lost, "older", mode=1, zone=15)
-            there.publish(0x7643, "handled")
-            self.assertEqual(b"handled", there.receive().payload)
-            for id in ids:
-                here.publish(id, "newer", mode=1, zone=15)
             resumed = lambda: log(NODES[0]).count("Node 0x1021 synchronized")
-            known = resumed()
-            for door in doors:
-                os.rename(f"{door}-", door)
+            with cut_off("1021"):
+                there.publish(unanswered, "older", mode=1, zone=15)
+                self.assertEqual(b"older", here.receive().payload)
+                with cut_off("1011"):
+                    there.publish(lost, "older", mode=1, zone=15)
+                    there.publish(0x7643, "handled")
+                    self.assertEqual(b"handled", there.receive().payload)
+                    for id in ids:
+                        here.publish(id, "newer", mode=1, zone=15)
+                    known = resumed()
             self.assertTrue(wait_for(lambda: resumed() > known))
 
         def kept(node, id):
@@ -172,7 +182,7 @@ class GlobalZone(unittest.TestCase):
                 self.assertTrue(wait_for(lambda: kept(node, id) == b"newer", 10), (node, hex(id)))
 
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
-        door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610
+        id = 0x7610
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             for courier in (here, there):
                 courier.subscribe(id, zone=15)
@@ -180,13 +190,12 @@ class GlobalZone(unittest.TestCase):
             self.assertEqual([b"before"] * 2, [here.receive().payload, there.receive().payload])
             missed = lambda: log(NODES[1]).count("has stopped answering")
             known = missed()
-            os.rename(door, f"{door}-")  # from here on, messages reach the second node, but not the first one
-            self.assertTrue(wait_for(lambda: missed() > known, 60))
-            there.publish(id, "alone", mode=1, zone=15)
-            self.assertEqual(b"alone", there.receive().payload)
-            here.publish(id, "later", mode=1, zone=15)
-            self.assertEqual(b"later", here.receive().payload)
-            os.rename(f"{door}-", door)
+            with cut_off("1011"):
+                self.assertTrue(wait_for(lambda: missed() > known, 60))
+                there.publish(id, "alone", mode=1, zone=15)
+                self.assertEqual(b"alone", text_after(there, b"before"))
+                here.publish(id, "later", mode=1, zone=15)
+                self.assertEqual(b"later", text_after(here, b"before"))
             self.assertEqual(b"later", there.receive().payload)
             for node in NODES:
                 new = On(node, "online", "subscribe", hex(id), "0", "15", "receive", "1")
