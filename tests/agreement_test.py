@@ -12,7 +12,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from config import CURRENT, EVERYWHERE, PERSISTENT, Process, key
 from courier import Courier, unpack
 from ids import *
-from node import PATIENCE, SEALED, log, run, text, wait_for
+from node import PATIENCE, SEALED, daemon_of, log, run, text, wait_for
 
 NODES = 1, 2, 3  # the first is the master
 NID = {node: 0x1001 + 16 * node for node in NODES}
@@ -76,7 +76,7 @@ class Station:
         self.number = number
         self.root = os.path.normpath(f"{os.environ['QOX_NODE']}/../node{number}")
         self.enter = [f"{self.root}/enter", "env", f"QOX_SYSCOM_NET={self.folder()}"]
-        self.daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {self.root}/early.xml"]))
+        self.daemon = daemon_of(self.root)
         self.courier = self.application = None
         self.is_halted = False
         os.mkdir(self.folder())

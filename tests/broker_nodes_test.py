@@ -4,7 +4,7 @@ import contextlib, os, re, signal, struct, subprocess, sys, threading, time, uni
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier
 from ids import *
-from node import OTHER_ORDER, Application, log, run, wait_for
+from node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
 from shell import ask
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
@@ -18,10 +18,6 @@ class On(Application):
     def __init__(self, node, *words):
         self.process = subprocess.Popen([f"{node}/enter", "broker", *words], stdout=subprocess.PIPE,
                                         stdin=subprocess.DEVNULL, text=True)
-
-
-def daemon_of(node):
-    return int(subprocess.check_output(["pgrep", "-f", f"qoxd {node}/early.xml"]))
 
 
 def restart(test, node, meanwhile=lambda: None):

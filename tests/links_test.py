@@ -5,7 +5,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from courier import Courier, LOCAL
 from gateway import Node
 from ids import AASYSCOM_CONTROL_DRAIN_CPID
-from node import Application, await_output, log, run
+from node import Application, await_output, daemon_of, log, run
 
 OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
 NODE1, NODE2 = "0x1011", "0x1021"
@@ -26,8 +26,7 @@ class Links(unittest.TestCase):
             self.assertEqual((["500"], 0), ping.end())
 
     def test_the_death_of_a_node_does_not_matter_to_the_other(self):
-        daemon = int(subprocess.check_output(["pgrep", "-f", "qoxd .*/node2/early.xml"]))
-        os.kill(daemon, signal.SIGKILL)
+        os.kill(daemon_of(".*/node2"), signal.SIGKILL)
         for node, count in ((NODE2, "0"), (NODE1, "1")):
             ping = Application("ping", node, "1", "1000")
             self.assertEqual((["up", count], 0), ping.end())

@@ -6,7 +6,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
                     file, key, shell, slaves_of)
 from ids import *
-from node import log, run, wait_for
+from node import daemon_of, log, run, wait_for
 
 
 def add_early_tag(node, name, kind, value):
@@ -55,7 +55,7 @@ class Slaves(ConfigTest):
     def test_processes_that_die_with_their_daemon_are_forgotten(self):
         self.process(FIRST, 87)
         killed = [self.process(SECOND, 87) for _ in range(2)]
-        os.kill(self.daemon(SECOND), signal.SIGSTOP)  # the daemon cannot notice that the processes end
+        os.kill(daemon_of(NODES[SECOND]), signal.SIGSTOP)  # the daemon cannot notice that the processes end
         for process in killed:
             process.kill()
         self.restart(SECOND)
@@ -161,7 +161,7 @@ class Slaves(ConfigTest):
         self.becomes([1], orphan, "synched", 92)
 
     def test_registrations_do_not_fill_the_pool_while_the_master_stalls(self):
-        process, daemon = self.process(), self.daemon(FIRST)
+        process, daemon = self.process(), daemon_of(NODES[FIRST])
         os.kill(daemon, signal.SIGSTOP)
         try:
             for domain in range(93, 98):

@@ -2,9 +2,9 @@
 import os, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import FIRST, SECOND, ConfigTest, file, shell
+from config import FIRST, NODES, SECOND, ConfigTest, file, shell
 from ids import *
-from node import OTHER_ORDER, run
+from node import OTHER_ORDER, daemon_of, run
 
 EE, CE, GLOBAL = 1, 2, 3
 ANY, ANY_LOOKUP = 0xFFFFFFFF, 0x3FF
@@ -241,7 +241,7 @@ class Registry(ConfigTest):
         self.becomes([0, 1, address], neighbour, "find", "kept", 1, 1, CE)
         known_after = self.forger("private")[1]
         shell(f"svc -r private 1 1 {EE} {address}", SECOND)
-        same_id = self.daemon(SECOND)  # a process on the other node may have the same id
+        same_id = daemon_of(NODES[SECOND])  # a process on the other node may have the same id
         self.assertEqual(address, known_after(FIRST << 16 | 0x700, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0, same_id))
 
     def test_a_node_whose_answer_was_lost_gets_the_changes_before_the_next(self):

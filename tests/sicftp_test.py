@@ -3,7 +3,7 @@ import lzma, os, signal, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import *
-from node import run, wait_for
+from node import daemon_of, run, wait_for
 from shell import ask
 from transfer import NODES, Caller, TransferCase, here, make, there
 
@@ -178,7 +178,7 @@ class SicFtp(TransferCase):
         slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 50)
         slow.begin("get", OTHER, "/ram/long", "/ram/cut")
         self.assertTrue(wait_for(lambda: here("/ram/cut.part").exists() and here("/ram/cut.part").stat().st_size, 20))
-        daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
+        daemon = daemon_of(NODES[1])
         os.kill(daemon, signal.SIGKILL)
         self.assertEqual(-1, slow.result())
         self.assertEqual([], list(here("/ram").glob("cut*")))

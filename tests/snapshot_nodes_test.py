@@ -4,7 +4,7 @@ import os, signal, struct, subprocess, sys, threading, zipfile
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, dialogue, unpack, words
 from ids import *
-from node import run, text, wait_for
+from node import daemon_of, run, text, wait_for
 from shell import PROMPT, Operator, ask, receive
 from snapshot import FROZEN, OFFERED, PREPARE, PREPARED, STOP, STORE, STORED, SnapshotCase
 from transfer import NODES, here, there
@@ -48,6 +48,12 @@ class SnapshotNodes(SnapshotCase):
         far.kill()
         self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
 
+    def test_an_address_that_has_passed_from_a_killed_server_to_another_process_costs_no_long_wait(self):
+        far, address = dialogue(self, Courier, f"{NODES[1]}/enter"), 0x10211741
+        far.order("own", address & 0xFFFF)
+        far.publish(AATRBL_CLIENT_REGISTER_REQ_MSG, words(address).decode(), mode=2, zone=15)
+        self.assertTrue(wait_for(lambda: "Successfully collected node 0x1021" in ask("log -n 0x1021 -c minor"), 30))
+
     def test_a_collector_that_was_killed_on_another_node_holds_no_files(self):
         self.offer("a")
         self.connect()
@@ -77,7 +83,7 @@ class SnapshotNodes(SnapshotCase):
         with Operator() as operator:
             operator.connection.sendall(b"log -n 0x1021 -c minor\r\n")
             self.assertTrue(wait_for(lambda: "prepare:preparehang" in far.order("calls")))
-            daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
+            daemon = daemon_of(NODES[1])
             os.kill(daemon, signal.SIGSTOP)
             self.addCleanup(os.kill, daemon, signal.SIGCONT)
             self.assertIn("is gone!", receive(operator.connection, PROMPT).decode())

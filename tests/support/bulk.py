@@ -2,7 +2,7 @@
 import contextlib, glob, os, signal, subprocess
 
 from courier import Dialogue
-from node import PATIENCE, text, wait_for
+from node import PATIENCE, daemon_of, text, wait_for
 
 
 def root(number):
@@ -18,7 +18,7 @@ def payload_objects(number):
 
 
 def daemon(number):
-    return int(subprocess.check_output(["pgrep", "-f", f"qoxd {root(number)}/early.xml"]))
+    return daemon_of(root(number))
 
 
 def end_daemon(number, how=signal.SIGKILL):

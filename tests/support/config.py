@@ -2,7 +2,7 @@
 import os, signal, subprocess, sys, time, unittest
 
 from ids import *
-from node import PATIENCE, text, wait_for
+from node import PATIENCE, daemon_of, text, wait_for
 from shell import ask
 
 NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
@@ -82,11 +82,8 @@ class ConfigTest(unittest.TestCase):
         self.becomes([1], process, "registry")
         return process
 
-    def daemon(self, node):
-        return int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[node]}/early.xml"]))
-
     def restart(self, node, meanwhile=lambda: None):
-        root, daemon = NODES[node], self.daemon(node)
+        daemon = daemon_of(root := NODES[node])
         os.kill(daemon, signal.SIGKILL)
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
         meanwhile()

@@ -60,6 +60,11 @@ def log(node=os.environ.get("QOX_NODE", "")):
     return "".join(text(path) for path in (system, f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
 
 
+def daemon_of(node):
+    """Returns the process id of a node's daemon, and not that of a program that it is just starting."""
+    return int(subprocess.check_output(["pgrep", "-o", "-f", f"qoxd {node}/early.xml"]))
+
+
 def await_output(node=os.environ.get("QOX_NODE", "")):
     """Waits until the node has its R&D parameters and its master, because both may change where its log goes."""
     assert wait_for(lambda: "All needed devices are ready" in log(node))

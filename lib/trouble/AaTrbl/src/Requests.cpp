@@ -92,9 +92,10 @@ void Requests::run()
 void Requests::onAnnounced(const AaMessage& announcement)
 {
     const auto server = announcement.as<TAaSysComSicad>();
-    if (const TAaProEuId eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(server));
-        eu && watchesOthers_ && AaSysComSicadGetNid(server) == AaSysComSicadGetNid(address_))
-        others_[server] = eu;
+    if (watchesOthers_ && AaSysComSicadGetNid(server) == AaSysComSicadGetNid(address_)) {
+        const TAaProEuId eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(server));
+        others_[server] = isServer(eu) ? eu : 0; // 0: the server has already ended
+    }
 }
 
 // Withdraws the announcements of killed processes: the broker keeps them, and collectors of other nodes would
@@ -104,7 +105,7 @@ void Requests::withdrawKilled()
     std::erase_if(others_, [&](const auto& entry) {
         const auto [server, eu] = entry;
         const TAaSysComCpid cpid = AaSysComSicadGetCpid(server);
-        if (AaSysComUserQueryEuid(cpid) == eu)
+        if (eu && AaSysComUserQueryEuid(cpid) == eu)
             return false;
         unpublish(server);
         if (isServer(AaSysComUserQueryEuid(cpid)))
