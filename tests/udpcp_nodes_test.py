@@ -41,6 +41,8 @@ class Nodes(GatewayCase):
         self.addCleanup(over.set)
         return nodes
 
+    # Receivers keep unfinished messages for a second, and forget then which older ones were delivered.
+    @unittest.skipIf(PATIENCE > 1, "only with the usual time-out can all resends arrive within a second")
     def test_datagrams_lost_doubled_and_swapped(self):
         def network(datagram, to, chance=random.Random(1), late=[]):
             # Never delayed, because any sync restarts the connection.
