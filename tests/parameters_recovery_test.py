@@ -143,6 +143,24 @@ class Slaves(ConfigTest):
         os.rename(f"{door}-", door)
         self.becomes([7], there, "value", key(74, 2))
 
+    def test_a_late_answer_does_not_hide_that_a_newer_value_was_not_stored(self):
+        restore = add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x708)
+        here, other, there, master = self.process(FIRST, 72), self.process(FIRST), self.process(SECOND, 72), daemon_of(NODES[FIRST])
+        restore()
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 72, 2, 5))
+        self.becomes(True, lambda: "0x480002 = 5\n" in file(SECOND, "rom/swconfig.txt"))
+        halt(there)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 72, 2, 5))
+        os.kill(master, signal.SIGSTOP)
+        here.start("change", EVERYWHERE, CURRENT | PERSISTENT, 72, 2, 7)
+        time.sleep(0.5)  # until the master has this request
+        other("forge", SECOND << 16 | 0x708, MASTER, AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG, 72, 0)  # to the request before
+        os.kill(master, signal.SIGCONT)
+        self.assertEqual([0], here.answer())
+        there.kill()
+        self.process(SECOND, 72)
+        self.becomes(True, lambda: "0x480002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
+
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x701))

@@ -60,6 +60,7 @@ bool RadProxy::sendSet(u32 domain, TAaSysComSicad slave, AaMessage set)
     if (!debt.since)
         debt.since = aaNow();
     ++debt.answers;
+    sentAt_ = aaNow();
     return set.send(masterAddress());
 }
 
@@ -101,7 +102,7 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     return true;
 }
 
-// Records that a node has got all changes, if no answer from it is missing.
+// Records that a node has got all changes that were sent, if no answer from it is missing.
 void RadProxy::noteKnown(TAaSysComNid node)
 {
     const auto isOfNode = [=](TAaSysComSicad slave) { return AaSysComSicadGetNid(slave) == node; };
@@ -109,7 +110,7 @@ void RadProxy::noteKnown(TAaSysComNid node)
         return;
     for (const auto& [domain, slaves] : domains_)
         if (std::ranges::any_of(slaves, isOfNode))
-            knownUntil_[{node, domain}] = aaNow();
+            knownUntil_[{node, domain}] = sentAt_;
 }
 
 // A killed slave may not have written its node's files. The next slave that writes them gets the changes.

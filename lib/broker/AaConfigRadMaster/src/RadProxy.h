@@ -76,6 +76,7 @@ private:
     std::map<TAaSysComSicad, TAaProEuId> slaves_; // with the owners of their CPIDs, 0 on other nodes
     std::map<u32, Slaves> domains_;
     std::map<std::pair<TAaSysComSicad, u32>, Debt> debts_; // by slave and domain
+    u64 sentAt_ = 0; // a change may be stored since then, but not sent yet
     // For each node and domain, the time until which the node has got all changes.
     std::map<std::pair<TAaSysComNid, u32>, u64> knownUntil_;
 };
