@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import glob, io, lzma, os, re, subprocess, sys, tarfile, zipfile
+import glob, io, lzma, os, re, resource, subprocess, sys, tarfile, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Dialogue, dialogue, unpack, words
@@ -129,6 +129,15 @@ class LogCommand(SnapshotCase):
         self.offer("prepare5")
         self.connect()
         self.assertEqual(1, ask("log -c minor").count("prepare failed with status 3!"))
+
+    def test_a_server_that_is_announced_while_the_daemon_has_no_free_descriptor_stays_announced(self):
+        self.connect()
+        limit = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_NOFILE, *new)
+        before = limit()
+        self.addCleanup(limit, before)
+        limit((0, before[1]))
+        self.stop()  # the server announces itself again
+        self.connect()
 
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():

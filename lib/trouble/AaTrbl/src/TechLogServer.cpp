@@ -119,9 +119,8 @@ void watchOtherServers()
 bool isServer(TAaProEuId eu)
 {
     char name[AAPRO_EU_NAME_LENGTH] = {}; // the kernel truncates the name
-    if (eu)
-        aaReadThreadName(eu, name, sizeof name);
-    return *name && std::string_view(serverName).starts_with(name);
+    aaReadThreadName(eu, name, sizeof name);
+    return eu && std::string_view(serverName).starts_with(name);
 }
 
 // Does nothing while the EU runs. After a failed start, the next registration tries again.
