@@ -23,8 +23,9 @@ namespace {
 constexpr u64 cancelled = 1; // stored instead of a slot's pthread_t
 
 // When a thread ends without destroying its queue, this removes its pthread_t from the slot, because the
-// kernel lists a thread for a moment longer than its pthread_t is valid. Uses no lock, because a signal
-// handler that calls exit() also runs this.
+// kernel lists a thread for a moment longer than its pthread_t is valid. During a stop, it also keeps the
+// thread's messages: otherwise, the next clean-up of another process frees them. A signal handler that calls
+// exit() also runs this, perhaps while its thread holds a lock.
 struct HandleInSlot {
     ~HandleInSlot()
     {
@@ -35,6 +36,8 @@ struct HandleInSlot {
         const AaCancelGuard whole;
         while (beingCancelled == rtosId)
             usleep(100);
+        if (eeShutdownFlag != 0 && !rtos_isInterrupted())
+            keepMessagesWithoutQueue();
     }
 };
 

@@ -379,32 +379,37 @@ AA_CHILD(ipcStopping)
             pause();
     }).detach();
     // Threads without a queue may still write to these messages.
-    const void *own = letter(6), *early = nullptr, *late = nullptr;
+    const void *own = letter(6), *early = nullptr, *late = nullptr, *left = nullptr;
     AaRtos::stopFollows();
     const auto endWith = [](const void*& message, auto wait) {
         IPC_msgQueueCreate(cleanups, 2);
         message = letter(6);
         wait();
-        IPC_msgQueueDestroy();
     };
-    std::thread(endWith, std::ref(early), [] {}).join();
+    std::thread(endWith, std::ref(early), IPC_msgQueueDestroy).join();
     std::atomic<bool> isStopped = false;
-    std::thread busy(endWith, std::ref(late), [&] {
+    const auto work = [&] {
         pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
         ++stopPage->ready;
         waitFor([&] { return isStopped.load(); });
+    };
+    std::thread busy(endWith, std::ref(late), [&] {
+        work();
+        IPC_msgQueueDestroy();
     });
-    waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers + 1; });
+    std::thread leaving(endWith, std::ref(left), work); // a std::thread may end without destroying its queue
+    waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers + 2; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
     IPC_ExitEe();
     isStopped = true;
     busy.join();
+    leaving.join();
     const auto isKept = [](const void* payload) {
         const AaRtos::Message* message = AaRtos::messageOf(payload);
         return AaRtos::intact(message) && message->owner == 0; // no clean-up after a thread frees it
     };
-    _exit(letter(7) == nullptr && isKept(own) && isKept(early) && isKept(late) ? 0 : 1);
+    _exit(letter(7) == nullptr && isKept(own) && isKept(early) && isKept(late) && isKept(left) ? 0 : 1);
 }
 
 TEST_F(AaRTOSApiMessages, AStopReleasesUnreadMessagesAndTheEndOfTheProcessAllOthers)
