@@ -80,12 +80,13 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     return answering;
 }
 
-bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription)
+bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 known)
 {
     const bool stays = subscription.oper == EAaSysMbSubsMode_All;
     const bool isOwn = node.id == AaSysComSicadGetNid(subscription.sicad);
     subscription.oper = stays && !isOwn ? aaMbOperReportStored : aaMbOperSendStored;
     subscription.ch = records_;
+    subscription.size = known;
     subscription.rsv &= ~aaMbMarks;
     if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, subscription, node.id); }))
         return false;
@@ -101,19 +102,22 @@ void AaMbServer::repeatNewer(const AaMbCommand& command)
                            subscriber->subscriptions.end())
         return;
     subscription.oper = EAaSysMbSubsMode_All;
-    for (SAaSysMbServerNode& node : nodes_)
+    for (SAaSysMbServerNode& node : nodes_) {
+        u16 older = 0;
         for (auto i = node.publications.first(subscription.msgId);
-             node.publications.has(i, subscription.msgId); ++i) {
+             node.publications.has(i, subscription.msgId); ++i, ++older) {
             // Only the reporting node can have replaced a publication that each publisher has for itself. If
             // others were asked as well, nodes that publish often would cause more and more reports.
             const bool mayReplace =
                 i->second.mode != EAaSysMbPublMode_KeptPerPublisher || node.id == subscription.size;
             // Both are counted back from now, so that the oldest publications don't become newer some day.
             if (mayReplace && records_ - i->second.number < records_ - subscription.ch) {
-                requestStored(node, subscription);
+                // While the node hands over again, its publications have another order here.
+                requestStored(node, subscription, node.traces ? 0 : older);
                 break;
             }
         }
+    }
 }
 
 // Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, it is taken now and

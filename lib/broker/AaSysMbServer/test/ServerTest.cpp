@@ -172,9 +172,13 @@ TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
     EXPECT_EQ("7251=new", next());
     EXPECT_EQ("nothing", next(30000));
     // If each publisher has a publication of its own, only the reporting node repeats newer ones.
+    // It doesn't repeat the others, because that would take so long that there would always be newer ones.
+    TestUser other;
+    ASSERT_EQ(0u, publish(0x7252, other.address(), "other", 2, EAaSysMbZone_Global));
     ASSERT_EQ(0u, publish(0x7252, me.address(), "old", 2, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x7252, 0, aaMbAgentLocal);
+    EXPECT_EQ("7252=other", next());
     EXPECT_EQ("7252=old", next());
     EXPECT_EQ("08A2:7252 F010 ", next());
     const SAaSysMbHeader second = header;

@@ -245,13 +245,18 @@ u32 AaMbLocalBroker::sendMissed()
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
-u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local, u32 skipped)
 {
     const TAaSysComMsgId msgId = subscription.msgId;
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
         const SAaSysMbLocalPublication& publication = i->second;
         if ((publication.zone == EAaSysMbZone_Local) != local) {
+            ++i;
+            continue;
+        }
+        if (skipped != 0) {
+            --skipped;
             ++i;
             continue;
         }

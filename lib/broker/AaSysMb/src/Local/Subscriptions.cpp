@@ -57,7 +57,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (!own || header.oper == aaMbOperSendStored) {
         server_.listen();
         if (header.oper != EAaSysMbSubsMode_NewOnly)
-            sendStored(header, false);
+            sendStored(header, false, header.oper == aaMbOperReportStored ? header.size : 0);
         if (header.oper == aaMbOperReportStored) {
             // The report goes the same way as these publications, and so arrives after them.
             SAaSysMbHeader report = header;
