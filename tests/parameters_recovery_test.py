@@ -43,6 +43,18 @@ class Slaves(ConfigTest):
         self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81)[:7])
         self.becomes(True, lambda: "0x510002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
 
+    def test_a_process_that_leaves_a_domain_and_ends_passes_its_unwritten_values_on(self):
+        restore, slave = add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x709), SECOND << 16 | 0x709
+        here, leaving = self.process(FIRST, 60), self.process(SECOND, 60)
+        restore()
+        self.process(SECOND, 60)
+        halt(leaving)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 60, 2, 7))
+        here("forge", slave, MASTER, AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG, slave, 60)
+        self.becomes(2, slaves_of, 60)
+        leaving.kill()
+        self.becomes(True, lambda: "0x3c0002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
+
     def test_the_next_owner_of_an_address_does_not_get_its_domains(self):
         asker = self.process(FIRST)
         # Registers a domain for this address, as if a killed process had used it.
@@ -277,6 +289,7 @@ class Slaves(ConfigTest):
             there = self.process(SECOND, 78)
             self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 78, 2, *value))
             self.becomes(bool(value), lambda: "0x4e0002" in path.read_text())
+            time.sleep(6)  # changes of the last seconds before the end arrive again, and replace the line
             there.end()
             self.restart(SECOND, lambda: path.write_text(lines))
             self.restart(SECOND)

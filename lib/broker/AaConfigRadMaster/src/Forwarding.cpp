@@ -113,17 +113,23 @@ void RadProxy::noteKnown(TAaSysComNid node)
             knownUntil_[{node, domain}] = sentAt_;
 }
 
-// A killed slave may not have written its node's files. The next slave that writes them gets the changes.
-void RadProxy::passDebtsOn()
+// Call when a slave has ended or left a domain. If it wrote its node's files, the latest changes may be
+// missing there, whatever it has answered, and it may still write older ones. So the next slave that writes
+// these files gets the changes of the last seconds again: a new one at its registration, another one later.
+void RadProxy::replaceWriter(u32 domain, TAaSysComSicad former)
 {
-    for (auto next = debts_.begin(); next != debts_.end();) {
-        const auto debt = next++;
-        const auto [slave, domain] = debt->first;
-        if (slaves_.contains(slave))
-            continue;
-        debts_.erase(debt);
-        if (const Slaves others = onNode(slavesOf(domain), AaSysComSicadGetNid(slave)); !others.empty())
-            debts_[{*others.begin(), domain}].since = aaNow() - patience; // it is asked at once
+    const TAaSysComNid node = AaSysComSicadGetNid(former);
+    const Slaves others = onNode(slavesOf(domain), node);
+    if (aaSysComIsOwnNode(node) || (!others.empty() && *others.begin() < former))
+        return;
+    const u64 now = aaNow();
+    u64& knownUntil = knownUntil_[{node, domain}];
+    knownUntil = std::min(knownUntil, now - patience);
+    if (others.empty())
+        return;
+    if (Debt& next = debts_[{*others.begin(), domain}]; !next.calledAt) {
+        next.since = now - patience;
+        next.calledAt = now;
     }
 }
 

@@ -29,8 +29,8 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
         return false;
     slaves_[address] = ownerOf(address);
     domains_[domain].insert(address);
-    // Answers to earlier sets may still arrive. If they were not counted, they would hide that a later set was
-    // lost.
+    // Answers to earlier sets may still arrive. If they were not counted, they would hide that a later set
+    // was lost.
     if (const auto debt = debts_.find({address, domain}); debt != debts_.end())
         debt->second.since = aaNow() - patience; // it is asked at once
     return true;
@@ -42,6 +42,7 @@ bool RadProxy::removeSlaveForDomain(u32 domain, TAaSysComSicad address)
     if (known == domains_.end() || !known->second.erase(address))
         return false;
     debts_.erase({address, domain});
+    replaceWriter(domain, address);
     if (known->second.empty())
         domains_.erase(known);
     if (std::ranges::none_of(domains_, [=](const auto& entry) { return entry.second.contains(address); }))
@@ -53,13 +54,18 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 {
     if (!std::erase_if(slaves_, [&](const auto& entry) { return isMeant(entry.first); }))
         return;
+    std::erase_if(debts_, [&](const auto& debt) { return !slaves_.contains(debt.first.first); });
     for (auto& [domain, slaves] : domains_) {
-        std::erase_if(slaves, [&](TAaSysComSicad slave) { return !slaves_.contains(slave); });
+        Slaves gone;
+        std::erase_if(slaves, [&](TAaSysComSicad slave) {
+            return !slaves_.contains(slave) && gone.insert(slave).second;
+        });
+        for (const TAaSysComSicad slave : gone)
+            replaceWriter(domain, slave);
         if (slaves.empty())
             store_.deleteDomain(domain);
     }
     std::erase_if(domains_, [](const auto& entry) { return entry.second.empty(); });
-    passDebtsOn();
 }
 
 void RadProxy::removeSlave(TAaSysComSicad address)

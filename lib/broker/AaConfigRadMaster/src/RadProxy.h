@@ -68,7 +68,7 @@ private:
                            size_t offset, u32 word);
     void takeLateAnswers();
     void noteKnown(TAaSysComNid node);
-    void passDebtsOn();
+    void replaceWriter(u32 domain, TAaSysComSicad former);
     void sendChange(u32 domain, TAaSysComSicad slave, u32 variant, u32 mask, const Params& params);
     u32 awaitAnswer(const char* name, u32 domain, const Slaves& deciding);
 
