@@ -69,10 +69,10 @@ constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
-// The same for a subscriber on another node that also gets later publications, but without the oldest ones,
-// whose number is size. This command goes back: to the subscriber's node after the stored publications, and
-// from there to the server, with the id of the node that had them as size. The server then repeats what was
-// published since it wrote ch, because it may have arrived first.
+// The same for a subscriber on another node that also gets later publications. If size is not 0, only so many
+// of the newest ones are wanted. This command goes back: to the subscriber's node after the stored
+// publications, and from there to the server, with the id of the node that had them as size. The server then
+// repeats what was published since it wrote ch, because it may have arrived first.
 // Older servers never send it. They would not count it, and the subscriber's node would miss it as lost.
 constexpr u32 aaMbOperReportStored = 0xF010;
 

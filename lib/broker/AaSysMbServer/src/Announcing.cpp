@@ -80,13 +80,13 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     return answering;
 }
 
-bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 known)
+bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 newest)
 {
     const bool stays = subscription.oper == EAaSysMbSubsMode_All;
     const bool isOwn = node.id == AaSysComSicadGetNid(subscription.sicad);
     subscription.oper = stays && !isOwn ? aaMbOperReportStored : aaMbOperSendStored;
     subscription.ch = records_;
-    subscription.size = known;
+    subscription.size = newest;
     subscription.rsv &= ~aaMbMarks;
     if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, subscription, node.id); }))
         return false;
@@ -103,20 +103,18 @@ void AaMbServer::repeatNewer(const AaMbCommand& command)
         return;
     subscription.oper = EAaSysMbSubsMode_All;
     for (SAaSysMbServerNode& node : nodes_) {
-        u16 older = 0;
+        u16 newer = 0;
         for (auto i = node.publications.first(subscription.msgId);
-             node.publications.has(i, subscription.msgId); ++i, ++older) {
+             node.publications.has(i, subscription.msgId); ++i) {
             // Only the reporting node can have replaced a publication that each publisher has for itself. If
             // others were asked as well, nodes that publish often would cause more and more reports.
             const bool mayReplace =
                 i->second.mode != EAaSysMbPublMode_KeptPerPublisher || node.id == subscription.size;
             // Both are counted back from now, so that the oldest publications don't become newer some day.
-            if (mayReplace && records_ - i->second.number < records_ - subscription.ch) {
-                // While the node hands over again, its publications have another order here.
-                requestStored(node, subscription, node.traces ? 0 : older);
-                break;
-            }
+            newer += mayReplace && records_ - i->second.number < records_ - subscription.ch;
         }
+        if (newer != 0) // while the node hands over again, its publications have another order here
+            requestStored(node, subscription, node.traces ? 0 : newer);
     }
 }
 

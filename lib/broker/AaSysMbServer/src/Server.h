@@ -46,8 +46,8 @@ private:
     bool removePublications(const AaMbCommand& newer);   // returns whether another node had one
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // returns how many nodes have publications for it
-    // known: how many of the node's oldest publications the subscriber needs no more
-    bool requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 known = 0);
+    // newest: how many of the node's publications the subscriber needs; 0: all
+    bool requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 newest = 0);
     void repeatNewer(const AaMbCommand& command);
     bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);

@@ -193,6 +193,25 @@ TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
     EXPECT_EQ("08A2:7252 F010 ", next());
 }
 
+TEST_F(ServerTest, RepeatsNewerTextsAlsoIfTheirNodeHasFewerThanTheServerLists)
+{
+    TestUser me, moved;
+    connectFar();
+    ASSERT_EQ(0u, publish(0x7253, moved.address(), "global", 2, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7253, me.address(), "old", 2, EAaSysMbZone_Global));
+    passOn(me);
+    ASSERT_EQ(0u, publish(0x7253, moved.address(), "local", 2, EAaSysMbZone_Local)); // replaces the global one
+    passOn(me);
+    subscribeFar(0x7253, 0, aaMbAgentLocal);
+    EXPECT_EQ("7253=old", next());
+    EXPECT_EQ("08A2:7253 F010 ", next());
+    const SAaSysMbHeader report = header;
+    ASSERT_EQ(0u, publish(0x7253, me.address(), "new", 2, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7253 2 new", next());
+    toServer(AASYSMB_SND_CMD_MSG, report);
+    EXPECT_EQ("7253=new", next());
+}
+
 TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
 {
     TestUser me;

@@ -36,7 +36,7 @@ private:
     // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
     std::list<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
     u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
-    u32 sendStored(const SAaSysMbHeader& subscription, bool local, u32 skipped = 0); // skipped: the oldest
+    u32 sendStored(const SAaSysMbHeader& subscription, bool local, u32 newest = 0); // newest: how many; 0: all
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,

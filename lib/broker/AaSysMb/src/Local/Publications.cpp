@@ -245,9 +245,13 @@ u32 AaMbLocalBroker::sendMissed()
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
-u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local, u32 skipped)
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local, u32 newest)
 {
     const TAaSysComMsgId msgId = subscription.msgId;
+    u32 skipped = 0;
+    for (auto i = publications_.first(msgId); newest != 0 && publications_.has(i, msgId); ++i)
+        skipped += (i->second.zone == EAaSysMbZone_Local) == local;
+    skipped -= std::min(skipped, newest);
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
         const SAaSysMbLocalPublication& publication = i->second;
