@@ -101,10 +101,10 @@ protected:
             joined += (joined.empty() ? "" : "|") + one;
         return joined;
     }
-    void connectFar(u16 sync = 0)
+    void connectFar(u16 sync = 0, u32 ch = 0)
     {
         toServer(AASYSMB_RESET_IND_MSG,
-                 {aaMbAgentLocal, 0, 0, 0, u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
+                 {aaMbAgentLocal, 0, ch, 0, u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
         char expected[32];
         snprintf(expected, sizeof expected, "08D4:%04X 0 ", sync);
         ASSERT_EQ(expected, next());
@@ -236,6 +236,24 @@ TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
     passOn(me);
     handOver(aaMbClock() - 500, "older");
     EXPECT_EQ("08A0:7241 0 ", next());
+}
+
+TEST_F(ServerTest, WhatANodeHandsOverAfterALossReplacesNothingNewer)
+{
+    TestUser me;
+    connectFar(AASYSMB_SYNC_NOTIF_MSG);
+    const SAaSysMbSyncList none = {farNid, 0, 0, 0, 0, 0};
+    AaSysComMsgSendC(AASYSMB_SYNC_NOTIF_MSG, &none, sizeof none, server(), farClient, 0);
+    connectFar(AASYSMB_SYNC_NOTIF_MSG, aaMbChResumes);
+    for (const u32 mode : {EAaSysMbPublMode_KeptPerId, EAaSysMbPublMode_KeptPerPublisher}) {
+        const u16 id = u16(0x7244 + mode);
+        ASSERT_EQ(0u, AaSysMbSubscribe(id, me.address(), 0, EAaSysMbZone_Global));
+        passOn(me);
+        publishFar(id, "newer", mode); // the node has not got it back yet when it hands over
+        EXPECT_NE(std::string::npos, nextSorted(2).find("=newer"));
+        publishFar(id, "older", mode, aaMbAgentLocal);
+        EXPECT_EQ("nothing", next(30000));
+    }
 }
 
 TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
