@@ -41,7 +41,9 @@ class Slaves(ConfigTest):
         self.becomes(1, slaves_of, 81)
         self.assertEqual([0], survivor("change", SECOND, CURRENT | PERSISTENT, 81, 1, 4))
         self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81)[:7])
+        self.assertEqual([0], survivor("change", SECOND, CURRENT, 81, 2))
         self.becomes(True, lambda: "0x510002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
+        self.assertEqual([0], survivor("value", key(81, 2)))  # the node's own choice stays
 
     def test_a_process_that_leaves_a_domain_and_ends_passes_its_unwritten_values_on(self):
         restore, slave = add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x709), SECOND << 16 | 0x709

@@ -25,7 +25,7 @@ struct Parameter {
     // When a request last set or restored the current and the persistent value for all nodes. 0: never since
     // the master started.
     u64 changedAt = 0, storedAt = 0;
-    std::set<TAaSysComNid> ownNodes; // nodes that got a current value of their own since then
+    std::set<TAaSysComNid> ownNodes; // nodes that set or restored their own current value since then
 
     void setValue(u32 mask, ValueSource::EValueSource source, u32 value);
     void resetValue(u32 mask);

@@ -123,7 +123,7 @@ void RadMaster::handleExtSetReq(AaMessage& message)
     SAaConfigSetRadParamsResp response{request.domain, EAaConfigRadParamStatus_Failed};
     if (isValid(request, params.has_value()) && proxy_.doSlavesKeepUp(request.domain)) {
         const bool isLocal = request.scope == EAaConfigRadScope_Local;
-        if (isLocal && request.variant == EAaConfigRadVariant_Set && (request.mask & currentBit))
+        if (isLocal && listsParams(request.variant) && (request.mask & currentBit))
             store_.noteOwnValues(request.domain, *params, TAaSysComNid(request.node));
         if (isLocal || change(request.variant, request.mask, request.domain, *params,
                               ExtSICSource(message.sender(), request.mask)))
