@@ -200,6 +200,8 @@ TEST_F(ServerTest, RepeatsNewerTextsAlsoIfTheirNodeHasFewerThanTheServerLists)
     ASSERT_EQ(0u, publish(0x7253, moved.address(), "global", 2, EAaSysMbZone_Global));
     ASSERT_EQ(0u, publish(0x7253, me.address(), "old", 2, EAaSysMbZone_Global));
     passOn(me);
+    subscribeFar(0x7254, 0);
+    EXPECT_EQ("08A2:7254 0 ", next()); // now the server has sent both back to their node
     ASSERT_EQ(0u, publish(0x7253, moved.address(), "local", 2, EAaSysMbZone_Local)); // replaces the global one
     passOn(me);
     subscribeFar(0x7253, 0, aaMbAgentLocal);
