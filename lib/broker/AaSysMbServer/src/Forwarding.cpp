@@ -54,7 +54,7 @@ void AaMbServer::publish(const AaMbCommand& command)
     }
     // After a loss, a node hands over what it has when the server's answer arrives. What its clients have
     // published since the answer left is newer, and the node gets it next.
-    if (isHandedOver && node->traces)
+    if (isHandedOver && node->traces && node->syncChecked)
         for (auto i = node->publications.first(header.msgId); node->publications.has(i, header.msgId); ++i)
             if (i->second.isListed &&
                 (header.oper != EAaSysMbPublMode_KeptPerPublisher || i->second.sicad == header.sicad))

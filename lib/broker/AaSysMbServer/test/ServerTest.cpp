@@ -202,7 +202,8 @@ TEST_F(ServerTest, RepeatsNewerTextsAlsoIfTheirNodeHasFewerThanTheServerLists)
     passOn(me);
     subscribeFar(0x7254, 0);
     EXPECT_EQ("08A2:7254 0 ", next()); // now the server has sent both back to their node
-    ASSERT_EQ(0u, publish(0x7253, moved.address(), "local", 2, EAaSysMbZone_Local)); // replaces the global one
+    ASSERT_EQ(0u,
+              publish(0x7253, moved.address(), "local", 2, EAaSysMbZone_Local)); // replaces the global one
     passOn(me);
     subscribeFar(0x7253, 0, aaMbAgentLocal);
     EXPECT_EQ("7253=old", next());
@@ -256,6 +257,19 @@ TEST_F(ServerTest, WhatANodeHandsOverAfterALossReplacesNothingNewer)
         publishFar(id, "older", mode, aaMbAgentLocal);
         EXPECT_EQ("nothing", next(30000));
     }
+}
+
+TEST_F(ServerTest, ARestartedNodeReplacesItsPublicationsAlsoIfItsListWasLost)
+{
+    TestUser me;
+    connectFar(AASYSMB_SYNC_NOTIF_MSG);
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7249, me.address(), 0, EAaSysMbZone_Global));
+    passOn(me);
+    publishFar(0x7249, "older", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
+    EXPECT_NE(std::string::npos, next().find("=older"));
+    connectFar(AASYSMB_SYNC_NOTIF_MSG); // restarted before it had sent its list
+    publishFar(0x7249, "newer", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
+    EXPECT_NE(std::string::npos, next(300000).find("=newer"));
 }
 
 TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
