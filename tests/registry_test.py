@@ -247,7 +247,7 @@ class Registry(ConfigTest):
     def test_a_node_whose_answer_was_lost_gets_the_changes_before_the_next(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))
-        lists = lambda: file(FIRST, "log").count("Node 0x1021 hands over its items again")
+        lists = lambda: file(FIRST, "log").count("(node=0x1021 existed=Y removed=N")
         offerer("offer", "anew", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
         os.rename(first, f"{first}-")

@@ -4,6 +4,8 @@
 // longer silence, or after the node has handed over its items, means that the node has restarted. Its records
 // are then removed, unless the indication is marked with aaMbChResumes. A new node gets its answer when the
 // first node list that contains it is published.
+//
+// After each indication the node hands over all its items. Records that are not among them are then removed.
 #include "AaConfigRad.h"
 #include "AaMessage.h"
 #include "AaSysCom.h"
@@ -29,12 +31,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
     SAaSysMbServerNode* node = find(id);
-    // After a loss, a node that has handed over its items before keeps its records. Any other node starts a
-    // new connection.
-    if (node && node->syncChecked && header.ch == aaMbChResumes)
-        return resume(*node);
     const bool existed = node != nullptr;
-    if (node) {
+    if (node && !(node->syncChecked && header.ch == aaMbChResumes)) {
         const u64 ms =
             AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
         const bool restarted = node->syncChecked || ms > nodeTimeoutMs_;
@@ -51,21 +49,26 @@ void AaMbServer::connect(const AaMbCommand& indication)
     }
     print(inf(), "%s: Received AASYSMB_RESET_IND_MSG from 0x%08X (node=0x%04X existed=%c removed=%c sync=%c)",
           function, sender, id, existed ? 'Y' : 'N', existed && !node ? 'Y' : 'N', sync ? 'Y' : 'N');
-    if (node) {
+    const bool isKnown = node != nullptr;
+    if (isKnown) {
         node->sent = node->received = 1;
-        acknowledge(id);
+        for (Records* const records : {&node->publications, &node->subscriptions})
+            for (SAaSysMbServerRecord* const record : records->all())
+                record->isListed = false;
     } else {
         node = &nodes_.emplace_back(
             SAaSysMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
         print(dbg(), "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
               "AaSysMbServerAddNode", id, node->eventId);
-        if (sync) {
-            node->traces.emplace();
-            print(dbg(), "%s: Node 0x%04X has been added to SysMb server traces",
-                  "AaSysMbServerAddTraceNodeDirect", id);
-        }
         toggle(id, AaMbNodeList::Up);
     }
+    if (sync) {
+        node->traces.emplace();
+        print(dbg(), "%s: Node 0x%04X has been added to SysMb server traces",
+              "AaSysMbServerAddTraceNodeDirect", id);
+    }
+    if (isKnown)
+        acknowledge(id);
     node->syncAnnounced = sync;
     node->lastIndicationTicks = now;
     ++node->indicationCount;
@@ -161,19 +164,6 @@ void AaMbServer::publishNodeList()
           u32(toggled), u32(nodes_.size()), u32(nodeList_.size()), u32(came.size()), latency ? 'Y' : 'N',
           latency / 1000, AaSysComGetIpcMessagePoolUsage(), ++publishedLists_);
     publishedNodes_ = words[0];
-}
-
-// After a loss, the node hands over all its items again. Records of other items are then removed.
-void AaMbServer::resume(SAaSysMbServerNode& node)
-{
-    print(inf(), "%s: Node 0x%04X hands over its items again after a loss", __func__, node.id);
-    for (Records* const records : {&node.publications, &node.subscriptions})
-        for (SAaSysMbServerRecord* const record : records->all())
-            record->isListed = false;
-    node.traces.emplace();
-    node.sent = node.received = 1;
-    ++node.indicationCount;
-    acknowledge(node.id);
 }
 
 void AaMbServer::acknowledge(TAaSysComNid id)

@@ -52,9 +52,9 @@ void AaMbServer::publish(const AaMbCommand& command)
         trace(*node, header, true);
         return sendDelete(node->id, header.sicad, header.msgId);
     }
-    // After a loss, a node hands over what it has when the server's answer arrives. What its clients have
-    // published since the answer left is newer, and the node gets it next.
-    if (isHandedOver && node->traces && node->syncChecked)
+    // A node hands over what it has when the server's answer arrives. What its clients have published since
+    // the answer left is newer, and the node gets it next.
+    if (isHandedOver && node->traces)
         for (auto i = node->publications.first(header.msgId); node->publications.has(i, header.msgId); ++i)
             if (i->second.isListed &&
                 (header.oper != EAaSysMbPublMode_KeptPerPublisher || i->second.sicad == header.sicad))

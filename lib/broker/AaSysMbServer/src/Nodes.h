@@ -11,7 +11,7 @@ struct SAaSysMbServerRecord {
     TAaSysComMsgId msgId;
     u32 mode;
     u32 number;           // grows with each record of the server
-    bool isListed = true; // its node has handed it over since the last connection
+    bool isListed = true; // its node has sent it since the last indication
 
     TAaSysComSicad client() const { return sicad; }
 };

@@ -76,7 +76,6 @@ private:
     u32 startListTimer(); // its latency in microseconds, 0 when it failed
     void publishNodeList();
     void acknowledge(TAaSysComNid node);
-    void resume(SAaSysMbServerNode& node);
 
     // Checks of handovers, and answers to requests for the server's data (Information.cpp).
     void trace(SAaSysMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);

@@ -259,17 +259,26 @@ TEST_F(ServerTest, WhatANodeHandsOverAfterALossReplacesNothingNewer)
     }
 }
 
-TEST_F(ServerTest, ARestartedNodeReplacesItsPublicationsAlsoIfItsListWasLost)
+TEST_F(ServerTest, ANodeThatRestartsDuringItsFirstHandoverStartsAnew)
 {
     TestUser me;
     connectFar(AASYSMB_SYNC_NOTIF_MSG);
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7249, me.address(), 0, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x724A, me.address(), "kept", 1, EAaSysMbZone_Global));
     passOn(me);
+    subscribeFar(0x724A, 0, aaMbAgentLocal);
+    EXPECT_EQ("08A2:724A F010 |724A=kept", nextSorted(2));
     publishFar(0x7249, "older", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
     EXPECT_NE(std::string::npos, next().find("=older"));
-    connectFar(AASYSMB_SYNC_NOTIF_MSG); // restarted before it had sent its list
+    connectFar(AASYSMB_SYNC_NOTIF_MSG); // before it has sent its list
+    subscribeFar(0x724A, 0, aaMbAgentLocal);
+    EXPECT_EQ("08A2:724A F010 |724A=kept", nextSorted(2));
     publishFar(0x7249, "newer", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
     EXPECT_NE(std::string::npos, next(300000).find("=newer"));
+    publishFar(0x7249, "newest", EAaSysMbPublMode_KeptPerPublisher);
+    EXPECT_NE(std::string::npos, nextSorted(2).find("=newest"));
+    publishFar(0x7249, "newer", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
+    EXPECT_EQ("nothing", next(30000));
 }
 
 TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
