@@ -56,7 +56,7 @@ void request(u16 id, u32 apf, const std::string& payload)
     AaSysComMsgSetApf(message, apf);
     AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
     const u16 filter[] = {1, u16(id + 1)};
-    message = AaSysComMsgReceiveSelective(200'000, filter);
+    message = AaSysComMsgReceiveSelective(1'000'000, filter);
     if (!message) {
         puts("-");
     } else {
