@@ -133,19 +133,19 @@ bool isSame(const Record& known, const Record& next)
     return known.eeId == next.eeId && known.sicad == next.sicad;
 }
 
-// Whether a new registration replaces the known one without a withdrawal. It does if the process that offered
-// the service has ended, so a successor need not wait for the collector. For a process on another node, its
-// own node has already checked this. The new registration also replaces one of the same process with another
-// address, because the withdrawal in between may have been lost.
+// Whether a new registration replaces the known one without a withdrawal. Only one of the same node does, so
+// that all nodes decide the same. It does if the process that offered the service has ended, so a successor
+// need not wait for the collector. For a process on another node, its own node has already checked this. The
+// new registration also replaces one of the same process with another address, because the withdrawal in
+// between may have been lost.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
-    if (isSame(known, next))
+    if (isSame(known, next) || nodeOf(known) != nodeOf(next))
         return false;
     const bool isOwn = aaSysComIsOwnNode(nodeOf(known));
     if (isOwn && !aaThreadAlive(known.eeId))
         return true;
-    return origin == Origin::Message && !next.resend && nodeOf(known) == nodeOf(next) &&
-           (!isOwn || known.eeId == next.eeId);
+    return origin == Origin::Message && !next.resend && (!isOwn || known.eeId == next.eeId);
 }
 
 } // namespace
