@@ -377,6 +377,7 @@ FORMER_FAULTS = (
     "halt 1, wait 0.01, publish 2 1, wait 0.3, publish 3 1, wait 0.02, cut 3 1, wait 3, resume 1",
     "offer 3 0, wait 1, cut 1 2, cut 2 3, crash 3 0, wait 1, join 1 2, wait 6",
     "cut 1 2, wait 0.1, offer 1 0, wait 1, crash 1 0, offer 2 0, wait 1",
+    "halt 1, wait 0.1, offer 1 0, offer 3 1, wait 0.3, offer 3 0, wait 0.3, halt 3, crash 3 0, wait 1, resume 1, wait 1, resume 3",
     "set 3 0, wait 1, cut 3 1, wait 0.1, crash 3 0, wait 2, join 3 1, wait 0.5, set 3 0, wait 1",
 )
 

@@ -87,12 +87,16 @@ class Registry(ConfigTest):
             killed, neighbour, successor = self.process(offering), self.process(offering), self.process(other)
             killed("offer", service, 1, 1, GLOBAL, address)
             killed("offer", service, 1, 2, CE, address)
+            killed("offer", service, 2, 1, CE, address)
             self.becomes([0, 1, address], successor, "find", service, 1, 1, GLOBAL)
             self.becomes([0, 2, address], neighbour, "find", service, 1, 2, CE)
+            self.becomes([0, 1, address], neighbour, "find", service, 2, 1, CE)
             self.assertEqual([1], successor("offer", service, 1, 1, GLOBAL, other << 16 | 0x700))
             killed.kill()
+            self.assertEqual([0], successor("offer", service, 2, 1, GLOBAL, other << 16 | 0x700))
             self.becomes([0], successor, "offer", service, 1, 1, GLOBAL, other << 16 | 0x700)
             self.becomes([0, 1, other << 16 | 0x700], neighbour, "find", service, 1, ANY_LOOKUP, GLOBAL)
+            self.becomes([0, 1, other << 16 | 0x700], neighbour, "find", service, 2, 1, GLOBAL)
 
     def test_withdrawals_during_an_outage_arrive_later(self):
         for offering, listening in ((FIRST, SECOND), (SECOND, FIRST)):

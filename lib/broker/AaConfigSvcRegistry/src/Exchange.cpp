@@ -6,6 +6,7 @@
 #include "Registry.h"
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <set>
 
 namespace AaConfig::Svc {
@@ -30,8 +31,9 @@ std::set<Key>& withdrawn = *new std::set<Key>;
 Records& claims = *new Records;
 u64 correctedAt = 0;
 
-// In a collector: the processes of its node that have registered services. Only the registry's EU uses it.
-std::set<u32>& offerers = *new std::set<u32>;
+// In a collector: what each process of its node has offered and not withdrawn. The list of services is no
+// substitute, because others may have replaced or removed them there. Only the registry's EU uses it.
+std::map<u32, std::map<Key, Record>>& offers = *new std::map<u32, std::map<Key, Record>>;
 
 // Whether this registry is a collector and the message comes from a process of its node.
 bool isFromOwnProcess(const AaMessage& message)
@@ -135,7 +137,7 @@ void handleSvcRegPublicReg(AaMessage& message)
         return;
     withdrawn.erase(keyOf(*record));
     if (isFromOwnProcess(message))
-        offerers.insert(record->eeId);
+        offers[record->eeId][keyOf(*record)] = *record;
     // Processes that already have the master's answer also need services that the master learns later.
     if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
         record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
@@ -157,6 +159,8 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     const auto record = recordOfAnother(__func__, message);
     if (!record)
         return;
+    if (const auto process = offers.find(record->eeId); process != offers.end() && isFromOwnProcess(message))
+        process->second.erase(keyOf(*record));
     constexpr size_t most = 5000;
     if (withdrawn.size() >= most)
         withdrawn.clear();
@@ -193,13 +197,14 @@ static bool correct(Record claim)
 
 static void withdrawForTheEnded()
 {
-    std::erase_if(offerers, [](u32 process) {
+    std::erase_if(offers, [](const auto& entry) {
+        const auto& [process, services] = entry;
         if (aaThreadAlive(process))
             return false;
-        const auto isItsOwn = [=](const Record& service) {
-            return service.eeId == process && aaSysComIsOwnNode(nodeOf(service));
-        };
-        std::ranges::copy(unRegisterServicesIf(isItsOwn), std::back_inserter(claims));
+        unRegisterServicesIf([ended = process](const Record& service) {
+            return service.eeId == ended && aaSysComIsOwnNode(nodeOf(service));
+        });
+        std::ranges::copy(std::views::values(services), std::back_inserter(claims));
         return true;
     });
 }
@@ -239,7 +244,7 @@ u32 sendServices()
             correctedAt = now;
     if (!unsent.empty() || !claims.empty())
         return pauseUs;
-    return offerers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
+    return offers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
 }
 
 void handleNodeList(AaMessage& list)

@@ -67,7 +67,7 @@ EAaConfigRet registerService(const Record& record, Origin origin);
 std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
-Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
+void unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
 // Returns the matching services, the newest first.
 Records findServices(const Key& key, u32 scope);
 // Calls visit with the lock held, so messages that visit sends precede the notification of a withdrawal.

@@ -133,19 +133,19 @@ bool isSame(const Record& known, const Record& next)
     return known.eeId == next.eeId && known.sicad == next.sicad;
 }
 
-// Whether a new registration replaces the known one without a withdrawal. Only one of the same node does, so
-// that all nodes decide the same. It does if the process that offered the service has ended, so a successor
-// need not wait for the collector. For a process on another node, its own node has already checked this. The
-// new registration also replaces one of the same process with another address, because the withdrawal in
-// between may have been lost.
+// Whether a new registration replaces the known one without a withdrawal. It does if the process that offered
+// the service has ended, so a successor need not wait for the collector. But if the successor of a global
+// service is on another node, all nodes wait for the withdrawal. For a process on another node, its own node
+// has already checked this. The new registration also replaces one of the same process with another address,
+// because the withdrawal in between may have been lost.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
-    if (isSame(known, next) || nodeOf(known) != nodeOf(next))
+    if (isSame(known, next))
         return false;
-    const bool isOwn = aaSysComIsOwnNode(nodeOf(known));
+    const bool isOwn = aaSysComIsOwnNode(nodeOf(known)), isOfOneNode = nodeOf(known) == nodeOf(next);
     if (isOwn && !aaThreadAlive(known.eeId))
-        return true;
-    return origin == Origin::Message && !next.resend && (!isOwn || known.eeId == next.eeId);
+        return isOfOneNode || known.scope != EAaConfigSvcScope_GLOBAL;
+    return origin == Origin::Message && !next.resend && isOfOneNode && (!isOwn || known.eeId == next.eeId);
 }
 
 } // namespace
@@ -210,7 +210,7 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
     return service;
 }
 
-Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone)
+void unRegisterServicesIf(const std::function<bool(const Record&)>& isGone)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
     Records gone = newestFirst(serviceList, EAaConfigSvcScope_GLOBAL);
@@ -219,7 +219,6 @@ Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone)
         withdraw(serviceList.at(keyOf(service)), Origin::Message);
         dropUnusedEntries(keyOf(service));
     }
-    return gone;
 }
 
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
