@@ -4,7 +4,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from filecalls import FileTest, get, native, put, tool
-from node import log, run, wait_for
+from node import log, run_each, wait_for
 from shell import ask
 
 NOISE = os.urandom(300_000)  # more than "/ffs4/" holds
@@ -456,4 +456,4 @@ class Volumes(FileTest):
         self.assertEqual(b"text", get("/ffs/ordinary/precious"))
 
 
-run()
+run_each()
