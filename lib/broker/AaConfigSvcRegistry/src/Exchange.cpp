@@ -6,7 +6,6 @@
 #include "Registry.h"
 #include <algorithm>
 #include <map>
-#include <ranges>
 #include <set>
 
 namespace AaConfig::Svc {
@@ -31,9 +30,9 @@ std::set<Key>& withdrawn = *new std::set<Key>;
 Records& claims = *new Records;
 u64 correctedAt = 0;
 
-// In a collector: what each process of its node has offered and not withdrawn. The list of services is no
-// substitute, because others may have replaced or removed them there. Only the registry's EU uses it.
-std::map<u32, std::map<Key, Record>>& offers = *new std::map<u32, std::map<Key, Record>>;
+// In a collector: the services that processes of its node have offered and not withdrawn. The list of all
+// services is no substitute, because other nodes may have removed them there. Only the registry's EU uses it.
+std::map<Key, Record>& offers = *new std::map<Key, Record>;
 
 // Whether this registry is a collector and the message comes from a process of its node.
 bool isFromOwnProcess(const AaMessage& message)
@@ -136,11 +135,12 @@ void handleSvcRegPublicReg(AaMessage& message)
     if (record->resend == toAsker && isCollector(message.sender()) && withdrawn.contains(keyOf(*record)))
         return;
     withdrawn.erase(keyOf(*record));
+    if (registerService(*record, Origin::Message) != EAaConfigRet_Ok)
+        return;
     if (isFromOwnProcess(message))
-        offers[record->eeId][keyOf(*record)] = *record;
+        offers[keyOf(*record)] = *record;
     // Processes that already have the master's answer also need services that the master learns later.
-    if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
-        record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
+    if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
         record->resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
     }
@@ -159,8 +159,9 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     const auto record = recordOfAnother(__func__, message);
     if (!record)
         return;
-    if (const auto process = offers.find(record->eeId); process != offers.end() && isFromOwnProcess(message))
-        process->second.erase(keyOf(*record));
+    if (const auto offer = offers.find(keyOf(*record));
+        offer != offers.end() && offer->second.eeId == record->eeId && isFromOwnProcess(message))
+        offers.erase(offer);
     constexpr size_t most = 5000;
     if (withdrawn.size() >= most)
         withdrawn.clear();
@@ -197,16 +198,18 @@ static bool correct(Record claim)
 
 static void withdrawForTheEnded()
 {
-    std::erase_if(offers, [](const auto& entry) {
-        const auto& [process, services] = entry;
-        if (aaThreadAlive(process))
+    const auto isOfEnded = [](const Record& service) {
+        return aaSysComIsOwnNode(nodeOf(service)) && !aaThreadAlive(service.eeId);
+    };
+    const size_t known = claims.size();
+    std::erase_if(offers, [=](const auto& offer) {
+        if (!isOfEnded(offer.second))
             return false;
-        unRegisterServicesIf([ended = process](const Record& service) {
-            return service.eeId == ended && aaSysComIsOwnNode(nodeOf(service));
-        });
-        std::ranges::copy(std::views::values(services), std::back_inserter(claims));
+        claims.push_back(offer.second);
         return true;
     });
+    if (claims.size() != known)
+        unRegisterServicesIf(isOfEnded);
 }
 
 void handleSvcRegResendPublicReg(AaMessage& request)
