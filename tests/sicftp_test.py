@@ -104,7 +104,7 @@ class SicFtp(TransferCase):
         make(here("/ram/other"), 1)
         data = make(there("/ram/source"), 500_000)
         slow = Caller(self)
-        slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 20)
+        slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 100)
         slow.begin("get", OTHER, "/ram/source", "/ram/once")
         self.assertTrue(wait_for(here("/ram/once.part").exists))
         self.assertEqual([-2] * 3, [self.call("get", OTHER, "/ram/source", "/ram/once"),

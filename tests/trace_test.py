@@ -250,9 +250,14 @@ class LogCollector(Case):
             (self.folder / f"log_{number:014}_{number:014}.log").write_bytes(os.urandom(0x8000))
         printer = dialogue(self, Dialogue, "troubled")
         self.assertEqual(0, self.start(3 << 30, 0))
-        for word in ("first", "second"):
+
+        def arrives(word):
             printer.order("print", f"numbered-{word}", 300)
-            self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 60), os.listdir(self.folder))
+            return wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 3)
+
+        for word in ("first", "second"):
+            # Lines get lost for a moment if others fill the volume again and again.
+            self.assertTrue(wait_for(lambda: arrives(word)), os.listdir(self.folder))
             with contextlib.suppress(OSError):  # the collector may write at the same time
                 (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
         self.stop()
