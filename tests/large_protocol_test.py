@@ -173,7 +173,7 @@ class Protocol(unittest.TestCase):
         self.peer.send(RESPONSE, head(CHUNK, 2))
 
     def test_silent_peers_leave_both_pools_to_the_others(self):
-        silent = [Peer() for _ in range(6)]
+        silent, idle = [Peer() for _ in range(6)], self.node.call("pool")
         for peer in silent:
             self.addCleanup(peer.socket.close)
             self.app.send(peer.user, 1)
@@ -184,7 +184,8 @@ class Protocol(unittest.TestCase):
             # When the gateway answers, it has handled all messages.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
             self.assertLess(self.node.call("pool"), 52)
-        self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "the payloads of a lost peer have to be removed")
+        self.assertTrue(wait_for(lambda: not payload_objects(1) and self.node.call("pool") <= idle, 60),
+                        "the payloads of a lost peer have to be removed")
 
     def test_a_restart_loses_one_queue_and_causes_no_endless_restarts(self):
         peer = self.peer
