@@ -48,10 +48,10 @@ protected:
 
 TEST_F(AaStartupMonitor, SilentAndWrongClientsDelayNoOthers)
 {
-    int silent[70];
-    for (int& fd : silent)
-        fd = connect();
-    EXPECT_EQ(3, write(silent[0], "abc", 3));
+    int silent[70] = {connect()};
+    EXPECT_EQ(3, write(silent[0], "abc", 3)); // now, because the server closes the oldest if others come
+    for (int i = 1; i < 70; ++i)
+        silent[i] = connect();
     send({EE_MonitorEventType::Add, 1, "not me"});
     send({EE_MonitorEventType::Add, getpid(), "short"}, sizeof(EE_InfoEvent) - 1);
     send({EE_MonitorEventType(7), getpid(), "unknown"});
