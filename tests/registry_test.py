@@ -80,6 +80,9 @@ class Registry(ConfigTest):
         self.assertEqual([0], successor("offer", "again", 1, 1, GLOBAL, address + 1))
         self.assertEqual([notification("again", 1), notification("again", 1, GLOBAL, address + 1)],
                          [listener.receive(), listener.receive()])
+        successor.kill()
+        self.assertEqual([0], self.process(SECOND)("offer", "again", 1, 1, CE, address))
+        self.assertEqual(notification("again", 1), listener.receive())
 
     def test_what_an_ended_process_offered_is_withdrawn_on_all_nodes(self):
         for offering, other in ((FIRST, SECOND), (SECOND, FIRST)):

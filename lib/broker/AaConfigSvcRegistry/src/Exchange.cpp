@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace AaConfig::Svc {
 namespace {
@@ -137,8 +138,11 @@ void handleSvcRegPublicReg(AaMessage& message)
     withdrawn.erase(keyOf(*record));
     if (registerService(*record, Origin::Message) != EAaConfigRet_Ok)
         return;
-    if (isFromOwnProcess(message))
-        offers[keyOf(*record)] = *record;
+    if (isFromOwnProcess(message)) {
+        const Record former = std::exchange(offers[keyOf(*record)], *record);
+        if (former.scope > record->scope) // other nodes don't learn that the service was replaced
+            claims.push_back(former);
+    }
     // Processes that already have the master's answer also need services that the master learns later.
     if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
         record->resend = toAll;
