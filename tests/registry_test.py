@@ -1,5 +1,5 @@
 """The service registry for the processes of two nodes, and damaged messages to it and to the R&D EUs."""
-import os, struct, sys, unittest
+import os, signal, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, NODES, SECOND, ConfigTest, file, shell
@@ -234,6 +234,25 @@ class Registry(ConfigTest):
                 self.becomes([0, 1, address + 1], process, "find", service, 1, 1, GLOBAL)
         for service in services:
             self.assertEqual([0], successor("withdraw", service, 1, 1))
+            self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
+
+    def test_late_news_of_a_global_service_does_not_undo_that_it_became_local(self):
+        killed, offerer, neighbour = (self.process(SECOND) for _ in range(3))
+        listener, address, master = self.process(FIRST), SECOND << 16 | 0x700, daemon_of(NODES[FIRST])
+        offerer("offer", "narrowed", 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], neighbour, "find", "narrowed", 1, 1, GLOBAL)
+        os.kill(master, signal.SIGSTOP)  # it forwards messages for all nodes only later
+        offerer("withdraw", "narrowed", 1, 1)
+        killed("offer", "of.a.killed", 1, 1, GLOBAL, address)
+        killed.kill()
+        for service in ("narrowed", "of.a.killed"):
+            self.becomes([0], offerer, "offer", service, 1, 1, CE, address)
+        os.kill(master, signal.SIGCONT)
+        offerer("offer", "last", 1, 1, GLOBAL, address)
+        for process in (listener, neighbour):
+            self.becomes([0, 1, address], process, "find", "last", 1, 1, GLOBAL)
+        for service in ("narrowed", "of.a.killed"):
+            self.becomes([0, 1, address], neighbour, "find", service, 1, 1, CE)
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
 
     def test_a_withdrawal_on_another_node_leaves_this_nodes_own(self):

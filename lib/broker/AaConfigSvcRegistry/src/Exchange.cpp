@@ -41,24 +41,31 @@ bool isFromOwnProcess(const AaMessage& message)
     return isCollector(mySicad) && aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
 }
 
-std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
+bool comesBack(const char* function, const AaMessage& message, const Record& record)
 {
-    const auto record = readRecord(message);
-    if (!record || message.sender() != mySicad)
-        return record;
+    if (message.sender() != mySicad)
+        return false;
     correctedAt = 0;
     print.dbg("%s: discard msg published to originator (name '%s', major version '%u', minor version '0x%X')",
-              function, record->name, record->majorVersion, record->minorVersion);
-    return std::nullopt;
+              function, record.name, record.majorVersion, record.minorVersion);
+    return true;
+}
+
+bool isOfEnded(const Record& service)
+{
+    return aaSysComIsOwnNode(nodeOf(service)) && !aaThreadAlive(service.eeId);
 }
 
 // Whether this registry knows the service better than the sender. A process knows its own services best, a
-// node's collector those of its node, and the master's collector those of all nodes.
+// node's collector those of its node, and the master's collector those of all nodes. An offer may arrive only
+// after its process has ended.
 bool knowsBetter(const Record& copy, TAaSysComNid sender)
 {
     const TAaSysComNid node = nodeOf(copy);
-    return isOfThisProcess(copy) || (copy.resend && isCollector(mySicad) && node != sender &&
-                                     (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad));
+    return isOfThisProcess(copy) ||
+           (isCollector(mySicad) &&
+            (isOfEnded(copy) ||
+             (copy.resend && node != sender && (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad))));
 }
 
 bool isToBeSent(const Record& service, TAaSysComSicad asker)
@@ -119,8 +126,8 @@ void askCollector(TAaSysComSicad collector)
 
 void handleSvcRegPublicReg(AaMessage& message)
 {
-    auto record = recordOfAnother(__func__, message);
-    if (!record || !record->sicad)
+    auto record = readRecord(message);
+    if (!record || comesBack(__func__, message, *record) || !record->sicad)
         return;
     if (record->scope == EAaConfigSvcScope_CE && !aaSysComIsOwnNode(nodeOf(*record)))
         return print.dbg("%s: discard msg with CE scope from other node (name '%s', major version '%u', "
@@ -140,7 +147,8 @@ void handleSvcRegPublicReg(AaMessage& message)
         return;
     if (isFromOwnProcess(message)) {
         const Record former = std::exchange(offers[keyOf(*record)], *record);
-        if (former.scope > record->scope) // other nodes don't learn that the service was replaced
+        // Other nodes don't learn of an offer for this node alone, so the former one must be withdrawn there.
+        if (former.eeId != record->eeId && former.scope > record->scope)
             claims.push_back(former);
     }
     // Processes that already have the master's answer also need services that the master learns later.
@@ -160,9 +168,11 @@ static void publishIfOwn(const Key& key)
 
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
-    const auto record = recordOfAnother(__func__, message);
+    const auto record = readRecord(message);
     if (!record)
         return;
+    if (comesBack(__func__, message, *record))
+        return publishIfOwn(keyOf(*record)); // others may have got a new offer before this withdrawal
     if (const auto offer = offers.find(keyOf(*record));
         offer != offers.end() && offer->second.eeId == record->eeId && isFromOwnProcess(message))
         offers.erase(offer);
@@ -202,11 +212,8 @@ static bool correct(Record claim)
 
 static void withdrawForTheEnded()
 {
-    const auto isOfEnded = [](const Record& service) {
-        return aaSysComIsOwnNode(nodeOf(service)) && !aaThreadAlive(service.eeId);
-    };
     const size_t known = claims.size();
-    std::erase_if(offers, [=](const auto& offer) {
+    std::erase_if(offers, [](const auto& offer) {
         if (!isOfEnded(offer.second))
             return false;
         claims.push_back(offer.second);
