@@ -145,6 +145,11 @@ class Registry(ConfigTest):
         for address in (SECOND << 16 | 0x700, SECOND << 16 | 0x701):
             self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0))
 
+    def test_a_process_may_offer_an_address_on_another_node(self):
+        address, no_process = SECOND << 16 | 0x700, 1 << 30
+        known_after = self.forger("remote")[1]
+        self.assertEqual(address, known_after(FIRST << 16 | 0x700, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0, no_process))
+
     def test_a_node_that_comes_back_gets_the_withdrawals(self):
         known, known_after = self.forger("gone")
         address, daemon = FIRST << 16 | 0x700, int(os.environ["QOX_CE_PID"])

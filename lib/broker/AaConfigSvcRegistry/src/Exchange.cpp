@@ -59,13 +59,15 @@ bool isOfEnded(const Record& service)
 // Whether this registry knows the service better than the sender. A process knows its own services best, a
 // node's collector those of its node, and the master's collector those of all nodes. An offer may arrive only
 // after its process has ended.
-bool knowsBetter(const Record& copy, TAaSysComNid sender)
+bool knowsBetter(const Record& copy, const AaMessage& message)
 {
+    if (isOfThisProcess(copy))
+        return true;
+    if (isFromOwnProcess(message))
+        return isOfEnded(copy);
     const TAaSysComNid node = nodeOf(copy);
-    return isOfThisProcess(copy) ||
-           (isCollector(mySicad) &&
-            (isOfEnded(copy) ||
-             (copy.resend && node != sender && (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad))));
+    return copy.resend && isCollector(mySicad) && node != AaSysComSicadGetNid(message.sender()) &&
+           (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad);
 }
 
 bool isToBeSent(const Record& service, TAaSysComSicad asker)
@@ -134,7 +136,7 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    if (knowsBetter(*record, AaSysComSicadGetNid(message.sender()))) {
+    if (knowsBetter(*record, message)) {
         if (claims.empty())
             correctedAt = aaNow(); // the service may be new, and on its way here
         claims.push_back(*record);
