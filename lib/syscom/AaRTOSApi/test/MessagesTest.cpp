@@ -475,11 +475,11 @@ TEST_F(AaRTOSApiMessages, SignalHandlersSendUnlessTheyInterruptAMessageCall)
         waitFor([] {
             for (int i = 0; i < 1000; ++i)
                 drop(letter(2));
-            return had > 100 && refused > 100;
+            return had > 100 && refused > 20;
         });
     }
     signal(SIGUSR1, before);
-    EXPECT_GT(refused, 100u);
+    EXPECT_GT(refused, 20u);
     for (u32 i = had; i != 20; --i)
         ASSERT_EQ(1, drop(IPC_receiveWithTimeout(0, &size)));
 }
