@@ -170,11 +170,12 @@ static void publishIfOwn(const Key& key)
 
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
-    const auto record = readRecord(message);
+    auto record = readRecord(message);
     if (!record)
         return;
+    // This process, too, must remove what another has offered since. But its own offer is newer.
     if (comesBack(__func__, message, *record))
-        return publishIfOwn(keyOf(*record)); // others may have got a new offer before this withdrawal
+        record->eeId = 0;
     if (const auto offer = offers.find(keyOf(*record));
         offer != offers.end() && offer->second.eeId == record->eeId && isFromOwnProcess(message))
         offers.erase(offer);
