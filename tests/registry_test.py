@@ -1,5 +1,5 @@
 """The service registry for the processes of two nodes, and damaged messages to it and to the R&D EUs."""
-import os, re, signal, struct, sys, unittest
+import os, signal, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, NODES, SECOND, ConfigTest, file, shell
@@ -259,20 +259,6 @@ class Registry(ConfigTest):
         for service in ("narrowed", "of.a.killed"):
             self.becomes([0, 1, address], neighbour, "find", service, 1, 1, CE)
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
-
-    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not contain their byte order")
-    def test_a_withdrawal_removes_for_its_sender_what_it_removes_for_others(self):
-        addresses = lambda: re.findall(r"AaConfigSvcReg: running \(EuId \w+, Sicad (\w+)\)", file(SECOND, "log"))
-        known, process, address = addresses(), self.process(SECOND), 0x1031 << 16 | 0x700
-        self.becomes(True, lambda: len(addresses()) > len(known))
-        self.assertEqual([0], process("offer", "older", 1, 1, GLOBAL, SECOND << 16 | 0x700))
-        os.kill(master := daemon_of(NODES[FIRST]), signal.SIGSTOP)  # the withdrawal comes back later
-        process("withdraw", "older", 1, 1)
-        process("forge", address, int(addresses()[-1], 16), AACONFIG_SVC_REG_PUBLIC_REG_MSG, *words(name("older")), 1, 1,
-                GLOBAL, address, 1, 0)
-        self.becomes([0, 1, address], process, "find", "older", 1, 1, GLOBAL)
-        os.kill(master, signal.SIGCONT)
-        self.becomes(NOT_FOUND, process, "find", "older", 1, 1, GLOBAL)
 
     def test_a_withdrawal_on_another_node_leaves_this_nodes_own(self):
         offerer, neighbour, other = self.process(SECOND), self.process(SECOND), self.process(FIRST)

@@ -170,12 +170,11 @@ static void publishIfOwn(const Key& key)
 
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
-    auto record = readRecord(message);
+    const auto record = readRecord(message);
     if (!record)
         return;
-    // This process, too, must remove what another has offered since. But its own offer is newer.
     if (comesBack(__func__, message, *record))
-        record->eeId = 0;
+        return publishIfOwn(keyOf(*record)); // others may have got a new offer before this withdrawal
     if (const auto offer = offers.find(keyOf(*record));
         offer != offers.end() && offer->second.eeId == record->eeId && isFromOwnProcess(message))
         offers.erase(offer);
