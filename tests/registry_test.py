@@ -59,6 +59,8 @@ class Registry(ConfigTest):
             registry = node << 16 | AACONFIG_SVC_REG_CPID
             self.becomes([AACONFIG_SVC_GET_SERVICE_RESP_MSG, 0, *question, *answer],
                          lambda: stranger("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question) + stranger.receive())
+        self.assertEqual([0], later("withdraw", "scoped", 1, CE))
+        self.becomes(NOT_FOUND, offerer, "find", "scoped", 1, CE, CE)
 
     def test_subscribers_of_one_version_and_of_all_are_notified(self):
         process, address = self.process(), FIRST << 16 | 0x700
@@ -171,7 +173,6 @@ class Registry(ConfigTest):
         for service in ("settled", "mark"):
             self.assertIn("successful", shell(f"svc -r {service} 1 1 {GLOBAL} {address}"))
         self.becomes([0, 1, address], self.process(SECOND), "find", "mark", 1, 1, GLOBAL)
-        self.assertEqual(former, known())
         for registry in (SECOND, FIRST):
             known_after(former, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 1, registry=registry)
         self.becomes(address, known)
@@ -240,6 +241,23 @@ class Registry(ConfigTest):
         for service in services:
             self.assertEqual([0], successor("withdraw", service, 1, 1))
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
+
+    def test_if_two_processes_offer_a_service_at_once_it_is_there_until_both_are_gone(self):
+        withdrawing, killed = self.process(SECOND), self.process(SECOND)
+        listeners, master = (self.process(FIRST), self.process(SECOND)), daemon_of(NODES[FIRST])
+        own, others = SECOND << 16 | 0x700, SECOND << 16 | 0x701
+        os.kill(master, signal.SIGSTOP)  # it forwards messages for all nodes only later, so both calls succeed
+        for service in (services := ("first", "second")):
+            self.assertEqual([0], withdrawing("offer", service, 1, 1, GLOBAL, own))
+            self.assertEqual([0], killed("offer", service, 1, 1, GLOBAL, others))
+        os.kill(master, signal.SIGCONT)
+        self.assertEqual([0], withdrawing("withdraw", services[0], 1, 1))
+        for listener in listeners:
+            self.becomes([0, 1, others], listener, "find", services[0], 1, 1, GLOBAL)
+        killed.kill()
+        for listener in listeners:
+            self.becomes(NOT_FOUND, listener, "find", services[0], 1, 1, GLOBAL)
+            self.becomes([0, 1, own], listener, "find", services[1], 1, 1, GLOBAL)
 
     def test_late_news_of_a_global_service_does_not_undo_that_it_became_local(self):
         killed, offerer, neighbour = (self.process(SECOND) for _ in range(3))

@@ -72,6 +72,14 @@ EAaConfigRet handOver(const Records& records, Result** result, Describe&& descri
     return EAaConfigRet_Ok;
 }
 
+// A withdrawal without an address is about an offer of its sender's node.
+bool publishWithdrawal(Offer offer)
+{
+    if (offer.origin == Origin::ThisProcess && aaSysComIsOwnNode(nodeOf(offer)))
+        offer.sicad = 0;
+    return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, offer);
+}
+
 } // namespace
 
 EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
@@ -83,11 +91,13 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
         print.wrn("%s: SvcReg not ready for GLOBAL scope!", __func__);
         return EAaConfigRet_NotReady;
     }
-    Record record = recordOf({name, majorVersion, minorVersion});
+    const Key key{name, majorVersion, minorVersion};
+    std::ranges::for_each(unRegisterServicesIf(isOfEnded, &key), publishWithdrawal);
+    Record record = recordOf(key);
     record.scope = scope;
     record.sicad = sicad;
     record.eeId = AaProEeCurrent();
-    if (const EAaConfigRet result = registerService(record, Origin::Call))
+    if (const EAaConfigRet result = registerService({record, Origin::ThisProcess}))
         return result;
     return scope == EAaConfigSvcScope_EE || publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, record)
                ? EAaConfigRet_Ok
@@ -98,7 +108,7 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
 {
     if (const EAaConfigRet result = Check(__func__).name(name).ready())
         return result;
-    auto record = unRegisterService(recordOf({name, majorVersion, minorVersion}), Origin::Call);
+    const auto record = unRegisterService(recordOf({name, majorVersion, minorVersion}), true);
     if (!record)
         return EAaConfigRet_NotRegistered;
     if (record->scope == EAaConfigSvcScope_EE)
@@ -107,9 +117,7 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
         print.err("%s: scope %u not allowed", __func__, record->scope);
         return EAaConfigRet_InvalidParameter;
     }
-    record->sicad = record->resend = 0;
-    return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, *record) ? EAaConfigRet_Ok
-                                                                     : EAaConfigRet_SendFailed;
+    return publishWithdrawal(*record) ? EAaConfigRet_Ok : EAaConfigRet_SendFailed;
 }
 
 EAaConfigRet AaConfigSubscribeService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
@@ -133,10 +141,10 @@ EAaConfigRet AaConfigGetService(const char* name, u32 majorVersion, u32 minorVer
         return result;
     print.dbg("%s: name = %s, major = 0x%x, minor = 0x%x, scope = %u)", __func__, name, majorVersion,
               minorVersion, scope);
-    return handOver(findServices({name, majorVersion, minorVersion}, scope), found,
-                    [](const Record& service) {
-                        return SAaConfigSvcAddress{service.minorVersion, service.sicad};
-                    });
+    const Key key{name, majorVersion, minorVersion};
+    return handOver(findServices(scope, &key), found, [](const Record& service) {
+        return SAaConfigSvcAddress{service.minorVersion, service.sicad};
+    });
 }
 
 EAaConfigRet AaConfigGetServiceWithTimeout(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
@@ -161,11 +169,8 @@ EAaConfigRet AaConfigReverseLookupOfService(u32 sicad, SAaConfigSvcReverseLookup
 {
     if (const EAaConfigRet result = Check(__func__).address(sicad).pointer(found, "revLookupRsp_ptr").ready())
         return result;
-    Records services;
-    forEachService([&](const Record& service) {
-        if (service.sicad == sicad)
-            services.push_back(service);
-    });
+    Records services = findServices(EAaConfigSvcScope_GLOBAL);
+    std::erase_if(services, [=](const Record& service) { return service.sicad != sicad; });
     return handOver(services, found, [](const Record& service) {
         print.dbg("%s: found name '%s', major version '%u', minor version '0x%X', scope '%u'",
                   "AaConfigReverseLookupOfService", service.name, service.majorVersion, service.minorVersion,

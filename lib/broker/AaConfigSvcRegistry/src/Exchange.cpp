@@ -19,27 +19,17 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-// Services whose withdrawal this registry has received. A withdrawal comes through the broker, but a
-// collector sends its copy of a service directly, so an outdated copy may arrive after the withdrawal. Such
-// copies are ignored: a new registration would come through the broker, too. After a loss, the list is
-// cleared. Only the registry's EU uses it.
-std::set<Key>& withdrawn = *new std::set<Key>;
+// Offers whose withdrawal this registry has received. A withdrawal comes through the broker, but a collector
+// sends its copy of an offer directly, so an outdated copy may arrive after the withdrawal. Such copies are
+// ignored: a new registration would come through the broker, too. After a loss, the list is cleared. Only the
+// registry's EU uses it.
+std::set<std::pair<Key, Owner>>& withdrawn = *new std::set<std::pair<Key, Owner>>;
 
-// Touched by the registry's EU alone: services as another node knows them, which this process knows better,
-// and when the last correction was published, 0 once that has come back. So all processes together are no
-// faster than the brokers. The first claim waits as long as a correction that does not come back.
+// Touched by the registry's EU alone: offers as a collector knows them, which this registry knows better, and
+// when the last correction was published, 0 once one of its messages has come back. So all processes together
+// are no faster than the brokers. The first claim waits as long as a correction that does not come back.
 Records& claims = *new Records;
 u64 correctedAt = 0;
-
-// In a collector: the services that processes of its node have offered and not withdrawn. The list of all
-// services is no substitute, because other nodes may have removed them there. Only the registry's EU uses it.
-std::map<Key, Record>& offers = *new std::map<Key, Record>;
-
-// Whether this registry is a collector and the message comes from a process of its node.
-bool isFromOwnProcess(const AaMessage& message)
-{
-    return isCollector(mySicad) && aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
-}
 
 bool comesBack(const char* function, const AaMessage& message, const Record& record)
 {
@@ -51,52 +41,41 @@ bool comesBack(const char* function, const AaMessage& message, const Record& rec
     return true;
 }
 
-bool isOfEnded(const Record& service)
+// Whether this registry knows the offer better than the collector that sent a copy. A process knows its own
+// offers best, a node's collector those of its node, and the master's collector those of all nodes.
+bool knowsBetter(const Record& copy, TAaSysComSicad collector)
 {
-    return aaSysComIsOwnNode(nodeOf(service)) && !aaThreadAlive(service.eeId);
-}
-
-// Whether this registry knows the service better than the sender. A process knows its own services best, a
-// node's collector those of its node, and the master's collector those of all nodes. An offer may arrive only
-// after its process has ended.
-bool knowsBetter(const Record& copy, const AaMessage& message)
-{
-    if (isOfThisProcess(copy))
-        return true;
-    if (isFromOwnProcess(message))
-        return isOfEnded(copy);
     const TAaSysComNid node = nodeOf(copy);
-    return copy.resend && isCollector(mySicad) && node != AaSysComSicadGetNid(message.sender()) &&
-           (aaSysComIsOwnNode(node) || mySicad == masterSvcRegSicad);
+    const bool isOwn = aaSysComIsOwnNode(node);
+    return (isOwn && copy.eeId == AaProEeCurrent()) ||
+           (isCollector(mySicad) && node != AaSysComSicadGetNid(collector) &&
+            (isOwn || mySicad == masterSvcRegSicad));
 }
 
-bool isToBeSent(const Record& service, TAaSysComSicad asker)
+bool isToBeSent(const Offer& offer, TAaSysComSicad asker)
 {
-    const bool isOwn = isOfThisProcess(service);
-    if (service.scope == EAaConfigSvcScope_GLOBAL)
+    const bool isOwn = offer.origin == Origin::ThisProcess;
+    if (offer.scope == EAaConfigSvcScope_GLOBAL)
         return isOwn || mySicad == masterSvcRegSicad || (isCollector(mySicad) && asker == masterSvcRegSicad);
-    return service.scope == EAaConfigSvcScope_CE && nodeOf(service) == AaSysComSicadGetNid(asker) &&
+    return offer.scope == EAaConfigSvcScope_CE && nodeOf(offer) == AaSysComSicadGetNid(asker) &&
            (isOwn || isCollector(mySicad));
 }
 
-// Services still to be sent to each requester, in reverse order. Only the registry's EU uses it.
-std::map<TAaSysComSicad, std::vector<Key>>& unsent = *new std::map<TAaSysComSicad, std::vector<Key>>;
+// Offers still to be sent to each requester. Only the registry's EU uses it.
+std::map<TAaSysComSicad, Records>& unsent = *new std::map<TAaSysComSicad, Records>;
 
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 {
-    std::vector<Key> services;
-    forEachService([&](const Record& service) {
-        if (isToBeSent(service, asker))
-            services.push_back(keyOf(service));
+    Records& offers = unsent[asker];
+    offers.clear();
+    forEachOffer([&](const Offer& offer) {
+        if (isToBeSent(offer, asker))
+            offers.push_back(offer);
     });
-    std::ranges::reverse(services);
-    unsent[asker] = std::move(services);
 }
 
 void resendTo(TAaSysComSicad asker, Record service)
 {
-    if (!isToBeSent(service, asker))
-        return;
     service.resend = toAsker;
     print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
               "sicad '0x%08X' to sicad '0x%08X'",
@@ -129,30 +108,30 @@ void askCollector(TAaSysComSicad collector)
 void handleSvcRegPublicReg(AaMessage& message)
 {
     auto record = readRecord(message);
-    if (!record || comesBack(__func__, message, *record) || !record->sicad)
+    if (!record || comesBack(__func__, message, *record) || !AaSysComSicadGetCpid(record->sicad))
         return;
     if (record->scope == EAaConfigSvcScope_CE && !aaSysComIsOwnNode(nodeOf(*record)))
         return print.dbg("%s: discard msg with CE scope from other node (name '%s', major version '%u', "
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    if (knowsBetter(*record, message)) {
+    // The owner publishes its offers. Only collectors send copies of other processes' offers.
+    const TAaSysComSicad sender = message.sender();
+    const bool isCopy = record->resend && isCollector(sender);
+    if (isCopy && knowsBetter(*record, sender)) {
         if (claims.empty())
-            correctedAt = aaNow(); // the service may be new, and on its way here
+            correctedAt = aaNow(); // the offer may be new, and on its way here
         claims.push_back(*record);
         return;
     }
-    if (record->resend == toAsker && isCollector(message.sender()) && withdrawn.contains(keyOf(*record)))
+    const std::pair id(keyOf(*record), ownerOf(*record));
+    if (isCopy && record->resend == toAsker && withdrawn.contains(id))
         return;
-    withdrawn.erase(keyOf(*record));
-    if (registerService(*record, Origin::Message) != EAaConfigRet_Ok)
+    withdrawn.erase(id);
+    const TAaSysComNid node = isCopy ? nodeOf(*record) : AaSysComSicadGetNid(sender);
+    if (registerService({*record, aaSysComIsOwnNode(node) ? Origin::ThisNode : Origin::OtherNode}) !=
+        EAaConfigRet_Ok)
         return;
-    if (isFromOwnProcess(message)) {
-        const Record former = std::exchange(offers[keyOf(*record)], *record);
-        // Other nodes don't learn of an offer for this node alone, so the former one must be withdrawn there.
-        if (former.eeId != record->eeId && former.scope > record->scope)
-            claims.push_back(former);
-    }
     // Processes that already have the master's answer also need services that the master learns later.
     if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
         record->resend = toAll;
@@ -160,69 +139,44 @@ void handleSvcRegPublicReg(AaMessage& message)
     }
 }
 
-static void publishIfOwn(const Key& key)
-{
-    visitService(key, [](const Record& service) {
-        if (isOfThisProcess(service) && service.scope != EAaConfigSvcScope_EE)
-            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
-    });
-}
-
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
     const auto record = readRecord(message);
     if (!record)
         return;
-    if (comesBack(__func__, message, *record))
-        return publishIfOwn(keyOf(*record)); // others may have got a new offer before this withdrawal
-    if (const auto offer = offers.find(keyOf(*record));
-        offer != offers.end() && offer->second.eeId == record->eeId && isFromOwnProcess(message))
-        offers.erase(offer);
+    // A correction by another registry may be wrong, and an own withdrawal may be older than the offer.
+    const bool isOwn = comesBack(__func__, message, *record);
+    bool isOffered = false;
+    if (isOwn || record->resend)
+        visitOffer(*record, [&](const Offer& offer) {
+            isOffered = offer.origin == Origin::ThisProcess;
+            if (isOffered)
+                publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, offer);
+        });
+    if (isOffered)
+        return;
     constexpr size_t most = 5000;
     if (withdrawn.size() >= most)
         withdrawn.clear();
-    withdrawn.insert(keyOf(*record));
-    bool isMeant = !record->resend; // a repeated withdrawal must not remove newer registrations
-    visitService(keyOf(*record), [&](const Record& known) {
-        const bool isSame = record->sicad ? known.sicad == record->sicad
-                                          : nodeOf(known) == AaSysComSicadGetNid(message.sender());
-        isMeant |= known.eeId == record->eeId && isSame && !isOfThisProcess(known);
-    });
-    if (isMeant)
-        unRegisterService(*record, Origin::Message);
-    publishIfOwn(keyOf(*record)); // others may have removed or refused this process's service
+    withdrawn.emplace(keyOf(*record), ownerOf(*record));
+    unRegisterService(*record, false);
 }
 
-// Publishes the current state of the service if the record is wrong. Returns true in this case.
+// Publishes the current state of the offer if the record is wrong. Returns true in this case.
 static bool correct(Record claim)
 {
-    bool isRight = false, isOffered = false;
-    visitService(keyOf(claim), [&](const Record& known) {
-        if (nodeOf(known) != nodeOf(claim) || known.scope != claim.scope)
-            return;
+    bool isOffered = false, isRight = false;
+    claim.resend = toAll;
+    visitOffer(claim, [&](const Offer& offer) {
         isOffered = true;
-        isRight = known.eeId == claim.eeId && known.sicad == claim.sicad;
+        isRight = isSame(offer, claim);
+        claim.sicad = offer.sicad;
         if (!isRight)
-            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, known);
+            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, claim);
     });
-    if (!isOffered) {
-        claim.resend = toAll;
+    if (!isOffered)
         publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, claim);
-    }
     return !isRight;
-}
-
-static void withdrawForTheEnded()
-{
-    const size_t known = claims.size();
-    std::erase_if(offers, [](const auto& offer) {
-        if (!isOfEnded(offer.second))
-            return false;
-        claims.push_back(offer.second);
-        return true;
-    });
-    if (claims.size() != known)
-        unRegisterServicesIf(isOfEnded);
 }
 
 void handleSvcRegResendPublicReg(AaMessage& request)
@@ -230,11 +184,11 @@ void handleSvcRegResendPublicReg(AaMessage& request)
     const TAaSysComSicad asker = request.sender();
     if (asker == mySicad)
         return;
-    if (isCollector(asker))
+    if (isCollector(asker)) {
+        withdrawn.clear(); // the request comes again after each loss
         askCollector(asker);
+    }
     resendSvcRegPublicMsgs(asker);
-    if (asker == masterSvcRegSicad) // its request comes again after each loss
-        withdrawn.clear();
 }
 
 // Sends each requester only as much as it reads. If many applications start at once, the message pool has no
@@ -247,20 +201,20 @@ u32 sendServices()
     for (auto& [asker, services] : unsent)
         for (; !services.empty() && !AaSysComGetQueueLength(self) && aaSysComKeepsUp(asker);
              services.pop_back())
-            visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
+            visitOffer(services.back(), [=](const Offer& offer) { resendTo(asker, offer); });
     std::erase_if(unsent, [](const auto& entry) { return entry.second.empty(); });
     const u64 now = aaNow();
     static u64 lookedAt = 0;
-    if (now - lookedAt >= aaSecond) {
+    if (isCollector(mySicad) && now - lookedAt >= aaSecond) {
         lookedAt = now;
-        withdrawForTheEnded();
+        std::ranges::copy(unRegisterServicesIf(isOfEnded), std::back_inserter(claims));
     }
     for (; !claims.empty() && now - correctedAt >= aaSecond; claims.pop_back())
         if (correct(claims.back()))
             correctedAt = now;
     if (!unsent.empty() || !claims.empty())
         return pauseUs;
-    return offers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
+    return isCollector(mySicad) ? u32(aaSecond / 1000) : AASYSCOM_WAIT_FOREVER;
 }
 
 void handleNodeList(AaMessage& list)
@@ -278,7 +232,7 @@ void handleNodeList(AaMessage& list)
         nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
         print.dbg("%s: node 0x%04X, eeName %s", __func__, nodes.back(), eeName);
     }
-    unRegisterServicesIf([&](const Record& service) {
+    unRegisterServicesIf([&](const Offer& service) {
         const bool isGone =
             !aaSysComIsOwnNode(nodeOf(service)) && !std::ranges::count(nodes, nodeOf(service));
         if (isGone)

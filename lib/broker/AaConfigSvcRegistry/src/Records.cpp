@@ -56,9 +56,10 @@ std::optional<Record> readRecord(const AaMessage& message)
         print.err("%s: invalid service name", __func__);
         return std::nullopt;
     }
-    // AASYSCOM_NODE_LOCAL means the sender's node.
+    // AASYSCOM_NODE_LOCAL means the sender's node, and so does a withdrawal without an address.
     if (const TAaSysComNid from = AaSysComSicadGetNid(message.sender());
-        AaSysComSicadGetNid(record.sicad) == AASYSCOM_NODE_LOCAL && !aaSysComIsOwnNode(from))
+        !record.sicad ||
+        (AaSysComSicadGetNid(record.sicad) == AASYSCOM_NODE_LOCAL && !aaSysComIsOwnNode(from)))
         record.sicad = AaSysComSicadGet(AaSysComSicadGetCpid(record.sicad), from);
     return record;
 }

@@ -7,11 +7,13 @@
 // collector keeps a request published in the broker. A new process answers it with its own services and sends
 // the same request back (Exchange.cpp).
 //
+// Several processes may offer a service at the same moment, so the list holds the offers of all processes.
+// Each message is about one offer, and the order of messages from different processes does not matter.
+//
 // After a loss, the broker repeats the kept request to the processes of the affected node, so they exchange
-// all services with the master's collector again. If a registry sends outdated data, a registry that knows
-// the service better publishes the correct state to all nodes: the process that offers the service, the
-// collector of its node, or the master's collector. The collector of a node also withdraws the services of
-// ended processes.
+// all services with the master's collector again. If a collector sends outdated data, a registry that knows
+// the offer better publishes the correct state to all nodes: the process that made it, the collector of its
+// node, or the master's collector. The collector of a node also withdraws the services of ended processes.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
@@ -49,9 +51,23 @@ inline TAaSysComNid nodeOf(const Record& record)
     const TAaSysComNid node = AaSysComSicadGetNid(record.sicad);
     return aaSysComIsOwnNode(node) ? AaSysComGetOwnNid() : node;
 }
-inline bool isOfThisProcess(const Record& record)
+
+// Whose offer a record is about. A process may replace a global offer by a local one, and the messages for
+// its node overtake those for all nodes. So these are two offers.
+struct Owner {
+    u32 scope;
+    TAaSysComNid node; // of the address
+    TAaProEeId eeId;
+    auto operator<=>(const Owner&) const = default;
+};
+inline Owner ownerOf(const Record& record)
 {
-    return aaSysComIsOwnNode(nodeOf(record)) && record.eeId == AaProEeCurrent();
+    return {record.scope, nodeOf(record), record.eeId};
+}
+inline bool isSame(const Record& offer, const Record& other)
+{
+    return ownerOf(offer) == ownerOf(other) &&
+           AaSysComSicadGetCpid(offer.sicad) == AaSysComSicadGetCpid(other.sicad);
 }
 
 // Services.cpp: the list of services, under one lock. Notifications are sent with the lock held, so they are
@@ -60,19 +76,29 @@ struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
 };
-enum class Origin { Call, Message };
-EAaConfigRet registerService(const Record& record, Origin origin);
-// Returns the service if it was removed. In a received withdrawal, eeId is the process that offered the
-// service.
-std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
+enum class Origin { ThisProcess, ThisNode, OtherNode }; // where the process is that offers the service
+struct Offer : Record {
+    Origin origin;
+};
+inline bool isOfEnded(const Offer& offer)
+{
+    return offer.origin == Origin::ThisNode && !aaThreadAlive(offer.eeId);
+}
+using Offers = std::vector<Offer>;
+
+// A call can register only what nobody else offers.
+EAaConfigRet registerService(Offer offer);
+// Returns the offer if it was removed. A call removes the offer of this process, or else the first one.
+std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall);
+// Looks only at the key's offers if there is a key.
+Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone, const Key* key = nullptr);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
-void unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
-// Returns the matching services, the newest first.
-Records findServices(const Key& key, u32 scope);
-// Calls visit with the lock held, so messages that visit sends precede the notification of a withdrawal.
-void forEachService(const std::function<void(const Record&)>& visit);
-void visitService(const Key& key, const std::function<void(const Record&)>& visit); // if it is registered
+// Returns the services within the scope, the newest first: those of the key, or without a key, all.
+Records findServices(u32 scope, const Key* key = nullptr);
+// These call visit with the lock held, so messages that visit sends precede the notification of a withdrawal.
+void forEachOffer(const std::function<void(const Offer&)>& visit);
+void visitOffer(const Record& record, const std::function<void(const Offer&)>& visit); // its owner's
 
 // Records.cpp: records in messages.
 Record recordOf(const Key& key);

@@ -1,5 +1,8 @@
-// The services that this process knows, and their subscribers. An entry exists while it has a service or a
+// The services that this process knows, and their subscribers. An entry exists while it has an offer or a
 // subscriber. Subscribers to all minor versions are in the entry with the wildcard version.
+//
+// If several processes offer a service, the first offer counts. The order is the same everywhere, so all
+// nodes find the same process.
 #include "Registry.h"
 #include <map>
 #include <ranges>
@@ -8,8 +11,8 @@ namespace AaConfig::Svc {
 namespace {
 
 struct Entry {
-    u64 age;                       // higher: made later
-    std::optional<Record> service; // nothing: subscribers only
+    u64 age; // higher: made later
+    std::map<Owner, Offer> offers;
     std::vector<Subscriber> subscribers;
 };
 using List = std::map<Key, Entry>;
@@ -48,29 +51,39 @@ void dropUnusedEntries(const Key& key, const char* function = __builtin_FUNCTION
     const auto all = entriesOf(key, true);
     for (auto next = all.begin(); next != all.end();) {
         const auto entry = next++;
-        if (entry->second.service || !entry->second.subscribers.empty())
+        if (!entry->second.offers.empty() || !entry->second.subscribers.empty())
             continue;
         printEntry(function, "delete empty service entry", entry->first);
         serviceList.erase(entry);
     }
 }
 
-bool scopeMatch(u32 scope, const Record& service)
+bool scopeMatch(u32 scope, const Offer& offer)
 {
     print.dbg("%s: scope '%u', regScope '%u', regNid '0x%04X', eeId '%u', regEeId '%u'", __func__, scope,
-              service.scope, nodeOf(service), AaProEeCurrent(), service.eeId);
+              offer.scope, nodeOf(offer), AaProEeCurrent(), offer.eeId);
     return scope == EAaConfigSvcScope_GLOBAL ||
-           (scope == EAaConfigSvcScope_CE ? aaSysComIsOwnNode(nodeOf(service)) : isOfThisProcess(service));
+           (aaSysComIsOwnNode(nodeOf(offer)) &&
+            (scope == EAaConfigSvcScope_CE || offer.origin == Origin::ThisProcess));
 }
 
-Records newestFirst(auto&& entries, u32 scope)
+std::optional<Record> serviceOf(const std::map<Owner, Offer>& offers, u32 scope)
+{
+    for (const auto& [owner, offer] : offers)
+        if (scopeMatch(scope, offer))
+            return offer;
+    return std::nullopt;
+}
+
+// Returns the services that a lookup with this scope finds, the newest first.
+Records servicesOf(auto&& entries, u32 scope)
 {
     std::map<u64, Record, std::greater<>> byAge;
     for (const auto& [key, entry] : entries)
-        if (entry.service && scopeMatch(scope, *entry.service))
-            byAge[entry.age] = *entry.service;
-    const auto records = std::views::values(byAge);
-    return {records.begin(), records.end()};
+        if (const auto service = serviceOf(entry.offers, scope))
+            byAge[entry.age] = *service;
+    const auto services = std::views::values(byAge);
+    return {services.begin(), services.end()};
 }
 
 bool holds(const std::vector<Subscriber>& subscribers, TAaSysComSicad address)
@@ -106,119 +119,112 @@ void sendSvcRegNotification(Record record, bool isThere, TAaSysComSicad subscrib
                   __func__, record.name, record.majorVersion, record.minorVersion, record.sicad, subscriber);
 }
 
-void notifSvcRegSubscribers(const Record& service, bool isThere)
+// Notifies a subscriber that finds another service than before.
+void notifSvcRegSubscribers(const std::optional<Record>& former, const std::optional<Record>& found,
+                            TAaSysComSicad subscriber)
 {
-    for (const Subscriber& subscriber : subscribersOf(keyOf(service)))
-        if (scopeMatch(subscriber.scope, service))
-            sendSvcRegNotification(service, isThere, subscriber.sicad);
+    if (former && found && isSame(*former, *found))
+        return;
+    if (former)
+        sendSvcRegNotification(*former, false, subscriber);
+    if (found)
+        sendSvcRegNotification(*found, true, subscriber);
 }
 
-u32 severityOf(Origin origin)
+// Adds or removes the offer.
+void change(const Offer& offer, bool isOffered, bool isCall)
 {
-    return origin == Origin::Call ? u32(Inf) : svcRegLogSeverity();
-}
-
-Record withdraw(Entry& entry, Origin origin)
-{
-    const Record service = *std::exchange(entry.service, std::nullopt);
-    print(severityOf(origin),
-          "%s: service unregistered (name '%s', major version '%u', minor version '0x%X', scope '%u')",
-          "unRegisterService", service.name, service.majorVersion, service.minorVersion, service.scope);
-    notifSvcRegSubscribers(service, false);
-    return service;
-}
-
-bool isSame(const Record& known, const Record& next)
-{
-    return known.eeId == next.eeId && known.sicad == next.sicad;
-}
-
-// Whether a new registration replaces the known one without a withdrawal. It does if the process that offered
-// the service has ended, so a successor need not wait for the collector. But if the successor of a global
-// service is on another node, all nodes wait for the withdrawal. For a process on another node, its own node
-// has already checked this. The new registration also replaces one of the same process with another address,
-// because the withdrawal in between may have been lost.
-bool givesWay(const Record& known, const Record& next, Origin origin)
-{
-    if (isSame(known, next))
-        return false;
-    const bool isOwn = aaSysComIsOwnNode(nodeOf(known)), isOfOneNode = nodeOf(known) == nodeOf(next);
-    if (isOwn && !aaThreadAlive(known.eeId))
-        return isOfOneNode || known.scope != EAaConfigSvcScope_GLOBAL;
-    return origin == Origin::Message && !next.resend && isOfOneNode && (!isOwn || known.eeId == next.eeId);
+    const Key key = keyOf(offer);
+    const u32 severity = isCall ? u32(Inf) : svcRegLogSeverity();
+    if (isOffered)
+        print(severity,
+              "%s: service registered (name '%s', major version '%u', minor version '0x%X', scope '%u', "
+              "sicad '0x%08X', eeId '%u')",
+              "registerService", offer.name, offer.majorVersion, offer.minorVersion, offer.scope, offer.sicad,
+              offer.eeId);
+    else
+        print(severity,
+              "%s: service unregistered (name '%s', major version '%u', minor version '0x%X', scope '%u')",
+              "unRegisterService", offer.name, offer.majorVersion, offer.minorVersion, offer.scope);
+    auto& offers = entryFor(key).offers;
+    const std::vector<Subscriber> subscribers = subscribersOf(key);
+    std::map<u32, std::optional<Record>> former; // by scope
+    for (const Subscriber& subscriber : subscribers)
+        former[subscriber.scope] = serviceOf(offers, subscriber.scope);
+    if (isOffered)
+        offers.insert_or_assign(ownerOf(offer), offer);
+    else
+        offers.erase(ownerOf(offer));
+    for (const Subscriber& subscriber : subscribers)
+        notifSvcRegSubscribers(former[subscriber.scope], serviceOf(offers, subscriber.scope),
+                               subscriber.sicad);
+    dropUnusedEntries(key);
 }
 
 } // namespace
 
-EAaConfigRet registerService(const Record& record, Origin origin)
+EAaConfigRet registerService(Offer offer)
 try {
+    const bool isCall = offer.origin == Origin::ThisProcess;
+    const Key key = keyOf(offer);
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    if (serviceList.contains(keyOf(record)))
-        printEntry(__func__, "found in list", keyOf(record));
+    if (serviceList.contains(key))
+        printEntry(__func__, "found in list", key);
     else
         print.dbg("%s: create new element (name '%s', major version '%u', minor version '0x%X', scope '%u', "
                   "sicad '0x%08X')",
-                  __func__, record.name, record.majorVersion, record.minorVersion, record.scope,
-                  record.sicad);
-    Entry& entry = entryFor(keyOf(record));
-    if (entry.service && givesWay(*entry.service, record, origin))
-        withdraw(entry, origin);
-    if (entry.service) {
-        const bool isRepeated =
-            record.resend || (origin == Origin::Message && isSame(*entry.service, record));
-        print(isRepeated ? Dbg : Wrn,
+                  __func__, offer.name, offer.majorVersion, offer.minorVersion, offer.scope, offer.sicad);
+    const auto& offers = entryFor(key).offers;
+    const auto known = offers.find(ownerOf(offer));
+    if (isCall ? !offers.empty()
+               : known != offers.end() && (offer.resend == toAsker || isSame(known->second, offer))) {
+        print(isCall ? Wrn : Dbg,
               "%s: %salready registered (name '%s', major version '%u', minor version '0x%X', scope '%u', "
               "sicad '0x%08X')",
-              __func__, record.resend ? "resent " : "", record.name, record.majorVersion, record.minorVersion,
-              record.scope, record.sicad);
+              __func__, offer.resend ? "resent " : "", offer.name, offer.majorVersion, offer.minorVersion,
+              offer.scope, offer.sicad);
         return EAaConfigRet_InvalidParameter;
     }
-    entry.service = record;
-    entry.service->resend = 0;
-    print(severityOf(origin),
-          "%s: service registered (name '%s', major version '%u', minor version '0x%X', scope '%u', sicad "
-          "'0x%08X', eeId '%u')",
-          __func__, record.name, record.majorVersion, record.minorVersion, record.scope, record.sicad,
-          record.eeId);
-    notifSvcRegSubscribers(record, true);
+    offer.resend = 0;
+    change(offer, true, isCall);
     return EAaConfigRet_Ok;
 } catch (const std::bad_alloc&) {
     return EAaConfigRet_NoMemory;
 }
 
-std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
+std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall)
 {
     const Key key = keyOf(withdrawal);
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    const auto known = serviceList.find(key);
-    if (known == serviceList.end()) {
-        print.wrn("%s: service not registered (name '%s', major version '%u', minor version '0x%X')",
-                  __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
+    const auto entry = serviceList.find(key);
+    if (entry == serviceList.end()) {
+        print(isCall ? Wrn : Dbg,
+              "%s: service not registered (name '%s', major version '%u', minor version '0x%X')", __func__,
+              key.name.c_str(), key.majorVersion, key.minorVersion);
         return std::nullopt;
     }
-    // A late withdrawal of another process's service must not remove the service that this process offers
-    // now. Services with scope EE are never withdrawn by a message, because a process of another node may
-    // have the same id.
-    Entry& entry = known->second;
-    if (!entry.service ||
-        (origin == Origin::Message && isOfThisProcess(*entry.service) &&
-         (entry.service->scope == EAaConfigSvcScope_EE || entry.service->eeId != withdrawal.eeId)))
+    const auto& offers = entry->second.offers;
+    const auto isOthers = [](const auto& each) { return each.second.origin != Origin::ThisProcess; };
+    const auto meant =
+        isCall ? std::ranges::min_element(offers, {}, isOthers) : offers.find(ownerOf(withdrawal));
+    if (meant == offers.end() ||
+        (AaSysComSicadGetCpid(withdrawal.sicad) && !isSame(withdrawal, meant->second)))
         return std::nullopt;
     printEntry(__func__, "found in list", key);
-    const Record service = withdraw(entry, origin);
-    dropUnusedEntries(key);
-    return service;
+    const Offer offer = meant->second;
+    change(offer, false, isCall);
+    return offer;
 }
 
-void unRegisterServicesIf(const std::function<bool(const Record&)>& isGone)
+Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone, const Key* key)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    Records gone = newestFirst(serviceList, EAaConfigSvcScope_GLOBAL);
-    std::erase_if(gone, std::not_fn(isGone));
-    for (const Record& service : gone) {
-        withdraw(serviceList.at(keyOf(service)), Origin::Message);
-        dropUnusedEntries(keyOf(service));
-    }
+    Offers gone;
+    for (const auto& [version, entry] : key ? entriesOf(*key, false) : std::ranges::subrange(serviceList))
+        std::ranges::copy_if(std::views::values(entry.offers), std::back_inserter(gone), isGone);
+    for (const Offer& offer : gone)
+        change(offer, false, false);
+    return gone;
 }
 
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
@@ -240,8 +246,8 @@ try {
               __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,
               subscriber.sicad, AaProEeCurrent());
     for (const Record& service :
-         newestFirst(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED), subscriber.scope))
-        sendSvcRegNotification(service, true, subscriber.sicad);
+         servicesOf(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED), subscriber.scope))
+        notifSvcRegSubscribers(std::nullopt, service, subscriber.sicad);
     return EAaConfigRet_Ok;
 } catch (const std::bad_alloc&) {
     print.err("%s: no memory to allocate subscriber element (name '%s', major version '%u', minor version "
@@ -268,23 +274,28 @@ EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber)
     return EAaConfigRet_Ok;
 }
 
-Records findServices(const Key& key, u32 scope)
+Records findServices(u32 scope, const Key* key)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    return newestFirst(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_LOOKUP), scope);
+    return servicesOf(key ? entriesOf(*key, key->minorVersion == AACONFIG_SVC_ANY_MINOR_LOOKUP)
+                          : std::ranges::subrange(serviceList),
+                      scope);
 }
 
-void forEachService(const std::function<void(const Record&)>& visit)
+void forEachOffer(const std::function<void(const Offer&)>& visit)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    std::ranges::for_each(newestFirst(serviceList, EAaConfigSvcScope_GLOBAL), visit);
+    for (const auto& [key, entry] : serviceList)
+        std::ranges::for_each(std::views::values(entry.offers), visit);
 }
 
-void visitService(const Key& key, const std::function<void(const Record&)>& visit)
+void visitOffer(const Record& record, const std::function<void(const Offer&)>& visit)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    if (const auto known = serviceList.find(key); known != serviceList.end() && known->second.service)
-        visit(*known->second.service);
+    if (const auto entry = serviceList.find(keyOf(record)); entry != serviceList.end())
+        if (const auto known = entry->second.offers.find(ownerOf(record));
+            known != entry->second.offers.end())
+            visit(known->second);
 }
 
 } // namespace AaConfig::Svc
