@@ -50,7 +50,8 @@ typedef struct SAaConfigSvcReverseLookupResult {
    server is known, and the daemon may start its applications before that.
    EAaConfigRet_InvalidParameter: an argument is wrong, or the service is already registered. The services of
    an ended process are withdrawn after about a second, or at once if another process of its node registers
-   them. */
+   them. If several processes register a service at the same moment, all may succeed. Then all lookups find
+   the same one, and when it is gone, the next. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 AA_API EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion);
