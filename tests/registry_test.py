@@ -259,6 +259,19 @@ class Registry(ConfigTest):
             self.becomes(NOT_FOUND, listener, "find", services[0], 1, 1, GLOBAL)
             self.becomes([0, 1, own], listener, "find", services[1], 1, 1, GLOBAL)
 
+    def test_if_another_process_withdraws_a_service_all_agree_though_it_was_just_offered_again(self):
+        owner, other, listener = self.process(SECOND), self.process(SECOND), self.process(FIRST)
+        address, master = SECOND << 16 | 0x700, daemon_of(NODES[FIRST])
+        owner("offer", "asked", 1, 1, GLOBAL, address)
+        for process in other, listener:
+            self.becomes([0, 1, address], process, "find", "asked", 1, 1, GLOBAL)
+        os.kill(master, signal.SIGSTOP)  # it forwards messages for all nodes only later
+        for process, call in (other, ("withdraw",)), (owner, ("withdraw",)), (owner, ("offer", GLOBAL, address)):
+            self.assertEqual([0], process(call[0], "asked", 1, 1, *call[1:]))
+        os.kill(master, signal.SIGCONT)
+        for process in owner, other, listener:
+            self.becomes(NOT_FOUND, process, "find", "asked", 1, 1, GLOBAL)
+
     def test_late_news_of_a_global_service_does_not_undo_that_it_became_local(self):
         killed, offerer, neighbour = (self.process(SECOND) for _ in range(3))
         listener, address, master = self.process(FIRST), SECOND << 16 | 0x700, daemon_of(NODES[FIRST])

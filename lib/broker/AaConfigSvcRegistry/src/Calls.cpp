@@ -72,14 +72,6 @@ EAaConfigRet handOver(const Records& records, Result** result, Describe&& descri
     return EAaConfigRet_Ok;
 }
 
-// A withdrawal without an address is about an offer of its sender's node.
-bool publishWithdrawal(Offer offer)
-{
-    if (offer.origin == Origin::ThisProcess && aaSysComIsOwnNode(nodeOf(offer)))
-        offer.sicad = 0;
-    return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, offer);
-}
-
 } // namespace
 
 EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
@@ -91,33 +83,17 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
         print.wrn("%s: SvcReg not ready for GLOBAL scope!", __func__);
         return EAaConfigRet_NotReady;
     }
-    const Key key{name, majorVersion, minorVersion};
-    std::ranges::for_each(unRegisterServicesIf(isOfEnded, &key), publishWithdrawal);
-    Record record = recordOf(key);
+    Record record = recordOf({name, majorVersion, minorVersion});
     record.scope = scope;
     record.sicad = sicad;
     record.eeId = AaProEeCurrent();
-    if (const EAaConfigRet result = registerService({record, Origin::ThisProcess}))
-        return result;
-    return scope == EAaConfigSvcScope_EE || publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, record)
-               ? EAaConfigRet_Ok
-               : EAaConfigRet_SendFailed;
+    return registerService({record, Origin::ThisProcess});
 }
 
 EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion)
 {
-    if (const EAaConfigRet result = Check(__func__).name(name).ready())
-        return result;
-    const auto record = unRegisterService(recordOf({name, majorVersion, minorVersion}), true);
-    if (!record)
-        return EAaConfigRet_NotRegistered;
-    if (record->scope == EAaConfigSvcScope_EE)
-        return EAaConfigRet_Ok;
-    if (record->scope != EAaConfigSvcScope_CE && record->scope != EAaConfigSvcScope_GLOBAL) {
-        print.err("%s: scope %u not allowed", __func__, record->scope);
-        return EAaConfigRet_InvalidParameter;
-    }
-    return publishWithdrawal(*record) ? EAaConfigRet_Ok : EAaConfigRet_SendFailed;
+    const EAaConfigRet result = Check(__func__).name(name).ready();
+    return result ? result : unRegisterService(recordOf({name, majorVersion, minorVersion}), true);
 }
 
 EAaConfigRet AaConfigSubscribeService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,

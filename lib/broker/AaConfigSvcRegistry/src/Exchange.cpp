@@ -125,7 +125,8 @@ void handleSvcRegPublicReg(AaMessage& message)
         return;
     }
     const std::pair id(keyOf(*record), ownerOf(*record));
-    if (isCopy && record->resend == toAsker && withdrawn.contains(id))
+    const bool isMaster = mySicad == masterSvcRegSicad;
+    if (isCopy && record->resend == toAsker && !isMaster && withdrawn.contains(id))
         return;
     withdrawn.erase(id);
     const TAaSysComNid node = isCopy ? nodeOf(*record) : AaSysComSicadGetNid(sender);
@@ -133,7 +134,8 @@ void handleSvcRegPublicReg(AaMessage& message)
         EAaConfigRet_Ok)
         return;
     // Processes that already have the master's answer also need services that the master learns later.
-    if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad) {
+    // If an offer has been withdrawn meanwhile, its owner knows it better.
+    if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && isMaster) {
         record->resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
     }
@@ -184,11 +186,12 @@ void handleSvcRegResendPublicReg(AaMessage& request)
     const TAaSysComSicad asker = request.sender();
     if (asker == mySicad)
         return;
-    if (isCollector(asker)) {
-        withdrawn.clear(); // the request comes again after each loss
+    if (isCollector(asker))
         askCollector(asker);
-    }
     resendSvcRegPublicMsgs(asker);
+    static bool hasAsked = false;
+    if (asker == masterSvcRegSicad && std::exchange(hasAsked, true))
+        withdrawn.clear(); // its request comes again after each loss
 }
 
 // Sends each requester only as much as it reads. If many applications start at once, the message pool has no

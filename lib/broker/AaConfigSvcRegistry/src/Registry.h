@@ -70,8 +70,8 @@ inline bool isSame(const Record& offer, const Record& other)
            AaSysComSicadGetCpid(offer.sicad) == AaSysComSicadGetCpid(other.sicad);
 }
 
-// Services.cpp: the list of services, under one lock. Notifications are sent with the lock held, so they are
-// in order.
+// Services.cpp: the list of services, under one lock. Notifications and publications are sent with the lock
+// held, so they are in the order of the changes.
 struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
@@ -86,12 +86,11 @@ inline bool isOfEnded(const Offer& offer)
 }
 using Offers = std::vector<Offer>;
 
-// A call can register only what nobody else offers.
+// A call can register only what nobody else offers, and removes the offer of this process, or else the first
+// one. Calls also publish the change.
 EAaConfigRet registerService(Offer offer);
-// Returns the offer if it was removed. A call removes the offer of this process, or else the first one.
-std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall);
-// Looks only at the key's offers if there is a key.
-Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone, const Key* key = nullptr);
+EAaConfigRet unRegisterService(const Record& withdrawal, bool isCall);
+Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone); // returns what was removed
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 // Returns the services within the scope, the newest first: those of the key, or without a key, all.

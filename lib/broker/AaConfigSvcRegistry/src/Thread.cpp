@@ -23,8 +23,9 @@ namespace {
 
 constexpr char onlineTag[] = "qox.service.aaconfig.svc.registry.online";
 constexpr char euName[] = "AaConfigSvcReg";
-constexpr TAaSysComMsgId subscribedIds[] = {AACONFIG_SVC_REG_PUBLIC_REG_MSG,
-                                            AACONFIG_SVC_REG_PUBLIC_UNREG_MSG,
+// Withdrawals come first: otherwise, a new process keeps a service that is offered and withdrawn meanwhile.
+constexpr TAaSysComMsgId subscribedIds[] = {AACONFIG_SVC_REG_PUBLIC_UNREG_MSG,
+                                            AACONFIG_SVC_REG_PUBLIC_REG_MSG,
                                             AACONFIG_SVC_REG_RESEND_PUBLIC_MSG, AASYSMB_GLOBAL_NODE_LIST_MSG};
 
 std::atomic<bool> SvcRegReady{false}, SvcRegGlobalReady{false};
