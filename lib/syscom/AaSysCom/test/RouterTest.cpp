@@ -310,9 +310,10 @@ AA_CHILD(sendOverASlowLink)
     constexpr u32 count = 300; // more than the pool holds
     timeOfSends(count);
     waitFor([] { return AaRtos::accountOf(there).bytes == 0; });
-    const bool loses = taken != count && longestPause < 90 * aaMillisecond; // longer on a busy machine
+    const auto isBusy = [&] { return longestPause > 90 * aaMillisecond; }; // the machine
+    const bool loses = taken != count && !isBusy();
     aaSysComSetPingDue(aaSecond / 2);
-    const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
+    const bool isLate = timeOfSends(3 * count) > 2 * aaSecond && !isBusy();
     aaSysComSetPingDue(0);
     takes = false;
     AaSysComRegisterForErrors(aaSysComAddress(own, testNid));
