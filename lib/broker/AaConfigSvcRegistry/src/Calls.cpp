@@ -72,6 +72,10 @@ EAaConfigRet handOver(const Records& records, Result** result, Describe&& descri
     return EAaConfigRet_Ok;
 }
 
+// Held while a call changes the list and publishes that, so messages are in the order of the changes. Lookups
+// need not wait for that.
+constinit std::mutex changing;
+
 } // namespace
 
 EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
@@ -83,17 +87,35 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
         print.wrn("%s: SvcReg not ready for GLOBAL scope!", __func__);
         return EAaConfigRet_NotReady;
     }
-    Record record = recordOf({name, majorVersion, minorVersion});
+    const AaMutexLock lock(changing);
+    const Key key{name, majorVersion, minorVersion};
+    std::ranges::for_each(unRegisterServicesIf(isOfEnded, &key), publishWithdrawal);
+    Record record = recordOf(key);
     record.scope = scope;
     record.sicad = sicad;
     record.eeId = AaProEeCurrent();
-    return registerService({record, Origin::ThisProcess});
+    if (const EAaConfigRet result = registerService({record, Origin::ThisProcess}))
+        return result;
+    return scope == EAaConfigSvcScope_EE || publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, record)
+               ? EAaConfigRet_Ok
+               : EAaConfigRet_SendFailed;
 }
 
 EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion)
 {
-    const EAaConfigRet result = Check(__func__).name(name).ready();
-    return result ? result : unRegisterService(recordOf({name, majorVersion, minorVersion}), true);
+    if (const EAaConfigRet result = Check(__func__).name(name).ready())
+        return result;
+    const AaMutexLock lock(changing);
+    const auto record = unRegisterService(recordOf({name, majorVersion, minorVersion}), true);
+    if (!record)
+        return EAaConfigRet_NotRegistered;
+    if (record->scope == EAaConfigSvcScope_EE)
+        return EAaConfigRet_Ok;
+    if (record->scope != EAaConfigSvcScope_CE && record->scope != EAaConfigSvcScope_GLOBAL) {
+        print.err("%s: scope %u not allowed", __func__, record->scope);
+        return EAaConfigRet_InvalidParameter;
+    }
+    return publishWithdrawal(*record) ? EAaConfigRet_Ok : EAaConfigRet_SendFailed;
 }
 
 EAaConfigRet AaConfigSubscribeService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,

@@ -20,10 +20,14 @@ bool isCollector(TAaSysComSicad registry)
 }
 
 // Offers whose withdrawal this registry has received. A withdrawal comes through the broker, but a collector
-// sends its copy of an offer directly, so an outdated copy may arrive after the withdrawal. Such copies are
-// ignored: a new registration would come through the broker, too. After a loss, the list is cleared. Only the
-// registry's EU uses it.
-std::set<std::pair<Key, Owner>>& withdrawn = *new std::set<std::pair<Key, Owner>>;
+// sends its copy of an offer directly, so an outdated copy may arrive after the withdrawal. But it may also
+// be a new offer whose registration was lost. So the registry doubts such a copy, and asks the collector
+// again after a second, when the collector should have the withdrawal, too. Only the registry's EU uses
+// these.
+using Id = std::pair<Key, Owner>;
+std::set<Id>& withdrawn = *new std::set<Id>;
+std::map<TAaSysComSicad, std::vector<Id>>& doubted = *new std::map<TAaSysComSicad, std::vector<Id>>;
+u64 doubtedAt = 0;
 
 // Touched by the registry's EU alone: offers as a collector knows them, which this registry knows better, and
 // when the last correction was published, 0 once one of its messages has come back. So all processes together
@@ -124,17 +128,19 @@ void handleSvcRegPublicReg(AaMessage& message)
         claims.push_back(*record);
         return;
     }
-    const std::pair id(keyOf(*record), ownerOf(*record));
-    const bool isMaster = mySicad == masterSvcRegSicad;
-    if (isCopy && record->resend == toAsker && !isMaster && withdrawn.contains(id))
+    const Id id(keyOf(*record), ownerOf(*record));
+    const bool isMaster = mySicad == masterSvcRegSicad; // which tells all nodes, so the owner can correct it
+    if (isCopy && record->resend == toAsker && !isMaster && withdrawn.contains(id)) {
+        doubted[sender].push_back(id);
+        doubtedAt = aaNow();
         return;
+    }
     withdrawn.erase(id);
     const TAaSysComNid node = isCopy ? nodeOf(*record) : AaSysComSicadGetNid(sender);
     if (registerService({*record, aaSysComIsOwnNode(node) ? Origin::ThisNode : Origin::OtherNode}) !=
         EAaConfigRet_Ok)
         return;
     // Processes that already have the master's answer also need services that the master learns later.
-    // If an offer has been withdrawn meanwhile, its owner knows it better.
     if (record->resend && record->scope == EAaConfigSvcScope_GLOBAL && isMaster) {
         record->resend = toAll;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
@@ -161,7 +167,9 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     if (withdrawn.size() >= most)
         withdrawn.clear();
     withdrawn.emplace(keyOf(*record), ownerOf(*record));
-    unRegisterService(*record, false);
+    // If another process withdraws this process's offer, the others may get that before the offer.
+    if (const auto offer = unRegisterService(*record, false); offer && offer->origin == Origin::ThisProcess)
+        publishWithdrawal(*offer);
 }
 
 // Publishes the current state of the offer if the record is wrong. Returns true in this case.
@@ -189,9 +197,6 @@ void handleSvcRegResendPublicReg(AaMessage& request)
     if (isCollector(asker))
         askCollector(asker);
     resendSvcRegPublicMsgs(asker);
-    static bool hasAsked = false;
-    if (asker == masterSvcRegSicad && std::exchange(hasAsked, true))
-        withdrawn.clear(); // its request comes again after each loss
 }
 
 // Sends each requester only as much as it reads. If many applications start at once, the message pool has no
@@ -212,10 +217,16 @@ u32 sendServices()
         lookedAt = now;
         std::ranges::copy(unRegisterServicesIf(isOfEnded), std::back_inserter(claims));
     }
+    if (now - doubtedAt >= aaSecond)
+        for (const auto& [collector, ids] : std::exchange(doubted, {})) {
+            for (const Id& id : ids)
+                withdrawn.erase(id);
+            askCollector(collector);
+        }
     for (; !claims.empty() && now - correctedAt >= aaSecond; claims.pop_back())
         if (correct(claims.back()))
             correctedAt = now;
-    if (!unsent.empty() || !claims.empty())
+    if (!unsent.empty() || !claims.empty() || !doubted.empty())
         return pauseUs;
     return isCollector(mySicad) ? u32(aaSecond / 1000) : AASYSCOM_WAIT_FOREVER;
 }

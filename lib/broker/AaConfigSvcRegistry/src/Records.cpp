@@ -49,6 +49,13 @@ bool publishRecord(TAaSysComMsgId id, const Record& record)
     return AaSysMbPublish(&publication) == EAaSysMbRetVal_NoError;
 }
 
+bool publishWithdrawal(Offer offer)
+{
+    if (offer.origin == Origin::ThisProcess && aaSysComIsOwnNode(nodeOf(offer)))
+        offer.sicad = 0;
+    return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, offer);
+}
+
 std::optional<Record> readRecord(const AaMessage& message)
 {
     Record record = swappedIf(!AaSysComIsHostAndMsgEndianSame(message.get()), message.as<Record>());

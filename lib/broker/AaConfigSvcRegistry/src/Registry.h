@@ -70,8 +70,8 @@ inline bool isSame(const Record& offer, const Record& other)
            AaSysComSicadGetCpid(offer.sicad) == AaSysComSicadGetCpid(other.sicad);
 }
 
-// Services.cpp: the list of services, under one lock. Notifications and publications are sent with the lock
-// held, so they are in the order of the changes.
+// Services.cpp: the list of services, under one lock. Notifications are sent with the lock held, so they are
+// in order.
 struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
@@ -86,11 +86,12 @@ inline bool isOfEnded(const Offer& offer)
 }
 using Offers = std::vector<Offer>;
 
-// A call can register only what nobody else offers, and removes the offer of this process, or else the first
-// one. Calls also publish the change.
+// A call can register only what nobody else offers.
 EAaConfigRet registerService(Offer offer);
-EAaConfigRet unRegisterService(const Record& withdrawal, bool isCall);
-Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone); // returns what was removed
+// Returns the offer if it was removed. A call removes the offer of this process, or else the first one.
+std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall);
+// Looks only at the key's offers if there is a key.
+Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone, const Key* key = nullptr);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 // Returns the services within the scope, the newest first: those of the key, or without a key, all.
@@ -103,6 +104,8 @@ void visitOffer(const Record& record, const std::function<void(const Offer&)>& v
 Record recordOf(const Key& key);
 bool sendRecord(TAaSysComMsgId id, const Record& record, TAaSysComSicad receiver);
 bool publishRecord(TAaSysComMsgId id, const Record& record); // on the node or on all nodes, by its scope
+// A withdrawal without an address is about an offer of its sender's node.
+bool publishWithdrawal(Offer offer);
 std::optional<Record> readRecord(const AaMessage& message);
 
 // Exchange.cpp

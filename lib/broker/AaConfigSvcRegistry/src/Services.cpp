@@ -161,24 +161,6 @@ void change(const Offer& offer, bool isOffered, bool isCall)
     dropUnusedEntries(key);
 }
 
-Offers removeIf(auto&& entries, const std::function<bool(const Offer&)>& isGone)
-{
-    Offers gone;
-    for (const auto& [key, entry] : entries)
-        std::ranges::copy_if(std::views::values(entry.offers), std::back_inserter(gone), isGone);
-    for (const Offer& offer : gone)
-        change(offer, false, false);
-    return gone;
-}
-
-// A withdrawal without an address is about an offer of its sender's node.
-bool publishWithdrawal(Offer offer)
-{
-    if (offer.origin == Origin::ThisProcess && aaSysComIsOwnNode(nodeOf(offer)))
-        offer.sicad = 0;
-    return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, offer);
-}
-
 } // namespace
 
 EAaConfigRet registerService(Offer offer)
@@ -186,8 +168,6 @@ try {
     const bool isCall = offer.origin == Origin::ThisProcess;
     const Key key = keyOf(offer);
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    if (isCall)
-        std::ranges::for_each(removeIf(entriesOf(key, false), isOfEnded), publishWithdrawal);
     if (serviceList.contains(key))
         printEntry(__func__, "found in list", key);
     else
@@ -207,15 +187,12 @@ try {
     }
     offer.resend = 0;
     change(offer, true, isCall);
-    return !isCall || offer.scope == EAaConfigSvcScope_EE ||
-                   publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, offer)
-               ? EAaConfigRet_Ok
-               : EAaConfigRet_SendFailed;
+    return EAaConfigRet_Ok;
 } catch (const std::bad_alloc&) {
     return EAaConfigRet_NoMemory;
 }
 
-EAaConfigRet unRegisterService(const Record& withdrawal, bool isCall)
+std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall)
 {
     const Key key = keyOf(withdrawal);
     const AaMutexLock lock(AaConfigSvcRegMutex);
@@ -224,7 +201,7 @@ EAaConfigRet unRegisterService(const Record& withdrawal, bool isCall)
         print(isCall ? Wrn : Dbg,
               "%s: service not registered (name '%s', major version '%u', minor version '0x%X')", __func__,
               key.name.c_str(), key.majorVersion, key.minorVersion);
-        return EAaConfigRet_NotRegistered;
+        return std::nullopt;
     }
     const auto& offers = entry->second.offers;
     const auto isOthers = [](const auto& each) { return each.second.origin != Origin::ThisProcess; };
@@ -232,24 +209,22 @@ EAaConfigRet unRegisterService(const Record& withdrawal, bool isCall)
         isCall ? std::ranges::min_element(offers, {}, isOthers) : offers.find(ownerOf(withdrawal));
     if (meant == offers.end() ||
         (AaSysComSicadGetCpid(withdrawal.sicad) && !isSame(withdrawal, meant->second)))
-        return EAaConfigRet_NotRegistered;
+        return std::nullopt;
     printEntry(__func__, "found in list", key);
     const Offer offer = meant->second;
     change(offer, false, isCall);
-    // If another process withdraws this process's offer, the others may get that before the offer.
-    if (offer.scope == EAaConfigSvcScope_EE || (!isCall && offer.origin != Origin::ThisProcess))
-        return EAaConfigRet_Ok;
-    if (offer.scope != EAaConfigSvcScope_CE && offer.scope != EAaConfigSvcScope_GLOBAL) {
-        print.err("%s: scope %u not allowed", __func__, offer.scope);
-        return EAaConfigRet_InvalidParameter;
-    }
-    return publishWithdrawal(offer) ? EAaConfigRet_Ok : EAaConfigRet_SendFailed;
+    return offer;
 }
 
-Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone)
+Offers unRegisterServicesIf(const std::function<bool(const Offer&)>& isGone, const Key* key)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    return removeIf(serviceList, isGone);
+    Offers gone;
+    for (const auto& [version, entry] : key ? entriesOf(*key, false) : std::ranges::subrange(serviceList))
+        std::ranges::copy_if(std::views::values(entry.offers), std::back_inserter(gone), isGone);
+    for (const Offer& offer : gone)
+        change(offer, false, false);
+    return gone;
 }
 
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
