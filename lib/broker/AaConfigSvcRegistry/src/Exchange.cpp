@@ -129,7 +129,8 @@ void handleSvcRegPublicReg(AaMessage& message)
         return;
     }
     const Id id(keyOf(*record), ownerOf(*record));
-    const bool isMaster = mySicad == masterSvcRegSicad; // which tells all nodes, so the owner can correct it
+    // The master's collector publishes such a copy for all nodes, so the owner can correct it.
+    const bool isMaster = mySicad == masterSvcRegSicad;
     if (isCopy && record->resend == toAsker && !isMaster && withdrawn.contains(id)) {
         doubted[sender].push_back(id);
         doubtedAt = aaNow();
@@ -167,7 +168,7 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     if (withdrawn.size() >= most)
         withdrawn.clear();
     withdrawn.emplace(keyOf(*record), ownerOf(*record));
-    // If another process withdraws this process's offer, the others may get that before the offer.
+    // Another process has withdrawn this process's offer. Its message may have overtaken the offer elsewhere.
     if (const auto offer = unRegisterService(*record, false); offer && offer->origin == Origin::ThisProcess)
         publishWithdrawal(*offer);
 }

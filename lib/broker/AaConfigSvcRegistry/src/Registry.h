@@ -52,8 +52,8 @@ inline TAaSysComNid nodeOf(const Record& record)
     return aaSysComIsOwnNode(node) ? AaSysComGetOwnNid() : node;
 }
 
-// Whose offer a record is about. A process may replace a global offer by a local one, and the messages for
-// its node overtake those for all nodes. So these are two offers.
+// Identifies a process's offer of a service. A process may replace a global offer by one for its node, and
+// messages for the node overtake those for all nodes. So the two scopes are separate offers.
 struct Owner {
     u32 scope;
     TAaSysComNid node; // of the address
@@ -86,7 +86,7 @@ inline bool isOfEnded(const Offer& offer)
 }
 using Offers = std::vector<Offer>;
 
-// A call can register only what nobody else offers.
+// Refuses a call if any process offers the service.
 EAaConfigRet registerService(Offer offer);
 // Returns the offer if it was removed. A call removes the offer of this process, or else the first one.
 std::optional<Offer> unRegisterService(const Record& withdrawal, bool isCall);
@@ -98,13 +98,14 @@ EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 Records findServices(u32 scope, const Key* key = nullptr);
 // These call visit with the lock held, so messages that visit sends precede the notification of a withdrawal.
 void forEachOffer(const std::function<void(const Offer&)>& visit);
-void visitOffer(const Record& record, const std::function<void(const Offer&)>& visit); // its owner's
+// Visits the known offer that the record is about.
+void visitOffer(const Record& record, const std::function<void(const Offer&)>& visit);
 
 // Records.cpp: records in messages.
 Record recordOf(const Key& key);
 bool sendRecord(TAaSysComMsgId id, const Record& record, TAaSysComSicad receiver);
 bool publishRecord(TAaSysComMsgId id, const Record& record); // on the node or on all nodes, by its scope
-// A withdrawal without an address is about an offer of its sender's node.
+// The message has no address if the offer is of this process, as receivers then take the sender's node.
 bool publishWithdrawal(Offer offer);
 std::optional<Record> readRecord(const AaMessage& message);
 
