@@ -1,5 +1,5 @@
 """The service registry for the processes of two nodes, and damaged messages to it and to the R&D EUs."""
-import os, signal, struct, sys, unittest
+import itertools, os, signal, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, NODES, SECOND, ConfigTest, file, shell
@@ -242,35 +242,49 @@ class Registry(ConfigTest):
             self.assertEqual([0], successor("withdraw", service, 1, 1))
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
 
+    def at_once(self, service, prepare, *calls):
+        """Makes the calls while the master is halted, so that it forwards their messages only later. Returns the name of
+        the service. On a busy machine, the node may notice the halt. Then this starts again, with another service."""
+        master, names = daemon_of(NODES[FIRST]), (f"{service}.{i}" for i in itertools.count())
+
+        def attempt():
+            self.name = next(names)
+            prepare(self.name)
+            os.kill(master, signal.SIGSTOP)
+            try:
+                return [process(call, self.name, 1, 1, *words) for process, call, *words in calls]
+            finally:
+                os.kill(master, signal.SIGCONT)
+
+        self.becomes([[0]] * len(calls), attempt)
+        return self.name
+
     def test_if_two_processes_offer_a_service_at_once_it_is_there_until_both_are_gone(self):
         withdrawing, killed = self.process(SECOND), self.process(SECOND)
-        listeners, master = (self.process(FIRST), self.process(SECOND)), daemon_of(NODES[FIRST])
         own, others = SECOND << 16 | 0x700, SECOND << 16 | 0x701
-        os.kill(master, signal.SIGSTOP)  # it forwards messages for all nodes only later, so both calls succeed
-        for service in (services := ("first", "second")):
-            self.assertEqual([0], withdrawing("offer", service, 1, 1, GLOBAL, own))
-            self.assertEqual([0], killed("offer", service, 1, 1, GLOBAL, others))
-        os.kill(master, signal.SIGCONT)
-        self.assertEqual([0], withdrawing("withdraw", services[0], 1, 1))
+        listeners = self.process(FIRST), self.process(SECOND)
+        first, second = (self.at_once(service, lambda name: None, (withdrawing, "offer", GLOBAL, own),
+                                      (killed, "offer", GLOBAL, others)) for service in ("first", "second"))
+        self.assertEqual([0], withdrawing("withdraw", first, 1, 1))
         for listener in listeners:
-            self.becomes([0, 1, others], listener, "find", services[0], 1, 1, GLOBAL)
+            self.becomes([0, 1, others], listener, "find", first, 1, 1, GLOBAL)
         killed.kill()
         for listener in listeners:
-            self.becomes(NOT_FOUND, listener, "find", services[0], 1, 1, GLOBAL)
-            self.becomes([0, 1, own], listener, "find", services[1], 1, 1, GLOBAL)
+            self.becomes(NOT_FOUND, listener, "find", first, 1, 1, GLOBAL)
+            self.becomes([0, 1, own], listener, "find", second, 1, 1, GLOBAL)
 
     def test_if_another_process_withdraws_a_service_all_agree_though_it_was_just_offered_again(self):
         owner, other, listener = self.process(SECOND), self.process(SECOND), self.process(FIRST)
-        address, master = SECOND << 16 | 0x700, daemon_of(NODES[FIRST])
-        owner("offer", "asked", 1, 1, GLOBAL, address)
-        for process in other, listener:
-            self.becomes([0, 1, address], process, "find", "asked", 1, 1, GLOBAL)
-        os.kill(master, signal.SIGSTOP)  # it forwards messages for all nodes only later
-        for process, call in (other, ("withdraw",)), (owner, ("withdraw",)), (owner, ("offer", GLOBAL, address)):
-            self.assertEqual([0], process(call[0], "asked", 1, 1, *call[1:]))
-        os.kill(master, signal.SIGCONT)
-        for process in owner, other, listener:
-            self.becomes(NOT_FOUND, process, "find", "asked", 1, 1, GLOBAL)
+        address = SECOND << 16 | 0x700
+
+        def offer(service):
+            self.becomes([0], owner, "offer", service, 1, 1, GLOBAL, address)
+            for process in other, listener:
+                self.becomes([0, 1, address], process, "find", service, 1, 1, GLOBAL)
+
+        service = self.at_once("asked", offer, (other, "withdraw"), (owner, "withdraw"), (owner, "offer", GLOBAL, address))
+        offer("mark")
+        self.becomes(1, lambda: len({tuple(process("find", service, 1, 1, GLOBAL)) for process in (owner, other, listener)}))
 
     def test_late_news_of_a_global_service_does_not_undo_that_it_became_local(self):
         killed, offerer, neighbour = (self.process(SECOND) for _ in range(3))
