@@ -283,7 +283,7 @@ class Registry(ConfigTest):
                 self.becomes([0, 1, address], process, "find", service, 1, 1, GLOBAL)
 
         service = self.at_once("asked", offer, (other, "withdraw"), (owner, "withdraw"), (owner, "offer", GLOBAL, address))
-        offer("mark")
+        offer("asked.last")
         self.becomes(1, lambda: len({tuple(process("find", service, 1, 1, GLOBAL)) for process in (owner, other, listener)}))
 
     def test_late_news_of_a_global_service_does_not_undo_that_it_became_local(self):
