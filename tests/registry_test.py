@@ -220,6 +220,15 @@ class Registry(ConfigTest):
             for gone in ("former", "brief"):
                 self.becomes(NOT_FOUND, listener, "find", f"{gone}{offering}", 1, 1, GLOBAL)
 
+    def test_a_service_stays_if_it_is_offered_again_right_after_its_withdrawal(self):
+        offerer, listener, address = self.process(), self.process(SECOND), FIRST << 16 | 0x700
+        for _ in range(500):
+            offerer.start("offer", "again", 1, 1, GLOBAL, address)
+            offerer.start("withdraw", "again", 1, 1)
+        offerer.start("offer", "again", 1, 1, GLOBAL, address)
+        self.assertEqual({0}, {word for _ in range(1001) for word in offerer.answer()})
+        self.becomes([0, 1, address], listener, "find", "again", 1, 1, GLOBAL)
+
     def test_a_successor_keeps_what_was_withdrawn_before_it_during_an_outage(self):
         killed, neighbour, successor = (self.process(SECOND) for _ in range(3))
         listener, address, services = self.process(FIRST), SECOND << 16 | 0x700, ("by.itself", "in.its.name")

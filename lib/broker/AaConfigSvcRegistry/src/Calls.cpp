@@ -72,10 +72,6 @@ EAaConfigRet handOver(const Records& records, Result** result, Describe&& descri
     return EAaConfigRet_Ok;
 }
 
-// Held while a call changes the list and publishes that, so messages are in the order of the changes. Lookups
-// need not wait for that.
-constinit std::mutex changing;
-
 } // namespace
 
 EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,

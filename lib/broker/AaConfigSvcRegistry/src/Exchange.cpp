@@ -153,6 +153,7 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     const auto record = readRecord(message);
     if (!record)
         return;
+    const AaMutexLock lock(changing); // the offer that is looked at is the one that is removed
     // A correction by another registry may be wrong, and an own withdrawal may be older than the offer.
     const bool isOwn = comesBack(__func__, message, *record);
     bool isOffered = false;

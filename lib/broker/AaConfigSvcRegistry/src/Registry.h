@@ -109,6 +109,10 @@ bool publishRecord(TAaSysComMsgId id, const Record& record); // on the node or o
 bool publishWithdrawal(Offer offer);
 std::optional<Record> readRecord(const AaMessage& message);
 
+// Held while a call changes the list and publishes that, so messages are in the order of the changes.
+// Lookups need not wait for that.
+inline constinit std::mutex changing;
+
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
