@@ -273,6 +273,25 @@ TEST_F(BrokerTest, TheFirstSubscriptionInAZoneLeavesThoseInTheOther)
     }
 }
 
+TEST_F(BrokerTest, AFlushLeavesWhatItsClientMakesNext)
+{
+    ScriptedServer server;
+    TestUser me;
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
+    ASSERT_EQ("08D5:1391", server.next());
+    server.send(AASYSMB_RESET_ACK_MSG, {});
+    ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7061, me.address(), 0, EAaSysMbZone_Local));
+    ASSERT_EQ(0u, AaSysMbFlush(me.address(), EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7062, me.address(), 0, EAaSysMbZone_Local));
+    ASSERT_EQ("084E:0000", server.next());
+    server.header.agent = aaMbAgentServer;
+    server.send(AASYSMB_FLUSH_CMD_MSG, server.header);
+    for (const TAaSysComMsgId id : {0x7061, 0x7062})
+        ASSERT_EQ(0u, publish(id, me.address(), "next", 0));
+    EXPECT_EQ("0<0:next", received({&me}));
+}
+
 AA_CHILD(globalPublisher)
 {
     AaSysTimeBlockSignals();
