@@ -5,6 +5,7 @@
 #include "AaGuards.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComPacing.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
@@ -304,7 +305,15 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
     address = toGlobal(address);
     print.dbg("%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
               mode, zone);
-    return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, flushFailure);
+    SAaSysMbHeader flush = {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0};
+    if (zone == EAaSysMbZone_Any && aaSysComIsOwnNode(AaSysComSicadGetNid(address))) {
+        // The global flush comes back from the server later, and must leave the client's next local items.
+        flush.zone = EAaSysMbZone_Local;
+        if (const EAaSysMbRetVal result = send(AASYSMB_FLUSH_CMD_MSG, flush, flushFailure))
+            return result;
+        flush.zone = EAaSysMbZone_Global;
+    }
+    return send(AASYSMB_FLUSH_CMD_MSG, flush, flushFailure);
 }
 
 void AaSysMbInitEe(void)

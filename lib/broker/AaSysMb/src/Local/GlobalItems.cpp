@@ -142,9 +142,7 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
     const TAaSysComSicad client = isOwn ? onNode(header.sicad, own) : header.sicad;
     if (isOwn && !isOnThisNode())
         sentOn_.add(command, client);
-    auto& sentOn = *static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message));
-    sentOn.sicad = client;
-    sentOn.zone = header.zone;
+    static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
     print.dbg("%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
               function, command.id, serverAddress_, header.msgId, client, header.zone);
     AaSysComMsgSetReceiver(&message, serverAddress_);

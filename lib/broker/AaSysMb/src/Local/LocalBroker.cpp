@@ -61,13 +61,6 @@ void AaMbLocalBroker::handle(void*& message)
     AaMbCommand command;
     if (!aaMbRead(message, command))
         return;
-    SAaSysMbHeader& header = command.header;
-    // The client's next command for this node does not wait until the flush comes back from the server.
-    if (id == AASYSMB_FLUSH_CMD_MSG && header.agent == aaMbAgentClient && header.zone == EAaSysMbZone_Any &&
-        aaMbIsOwnNode(header.sicad)) {
-        flush(command);
-        header.zone = EAaSysMbZone_Global;
-    }
     if (server_.redirect(command)) {
         message = nullptr;
         return;
