@@ -97,7 +97,9 @@ class Frames(unittest.TestCase):
         frame = lambda: struct.unpack("=Q", block()[:8])[0] >> 24
         for task in ("slave", "master"):
             with self.subTest(task), Clocks() as clocks:
+                last_frame = block()[16:24]
                 self.assertEqual(0, clocks("task", task))
+                self.assertTrue(wait_for(lambda: block()[16:24] != last_frame))  # the first one may set the clock
                 courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
                 clocks.process.send_signal(signal.SIGSTOP)
                 time.sleep(1.3)  # frames continue, and their number wraps around
