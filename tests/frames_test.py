@@ -99,7 +99,7 @@ class Frames(unittest.TestCase):
             with self.subTest(task), Clocks() as clocks:
                 last_frame = block()[16:24]
                 self.assertEqual(0, clocks("task", task))
-                self.assertTrue(wait_for(lambda: block()[16:24] != last_frame))  # the first one may set the clock
+                self.assertTrue(wait_for(lambda: block()[16:24] != last_frame))  # its first frame may set the clock
                 courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
                 clocks.process.send_signal(signal.SIGSTOP)
                 time.sleep(1.3)  # frames continue, and their number wraps around

@@ -307,7 +307,8 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
               mode, zone);
     SAaSysMbHeader flush = {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0};
     if (zone == EAaSysMbZone_Any && aaSysComIsOwnNode(AaSysComSicadGetNid(address))) {
-        // The global flush comes back from the server later, and must leave the client's next local items.
+        // A command for the global zone comes back from the server later. If it flushed all zones then, it
+        // would also delete what the client has made on this node since.
         flush.zone = EAaSysMbZone_Local;
         if (const EAaSysMbRetVal result = send(AASYSMB_FLUSH_CMD_MSG, flush, flushFailure))
             return result;
