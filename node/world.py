@@ -64,8 +64,9 @@ def own_root(root):
 
 def own_dev(dev):
     tmpfs("dev", dev)
-    for name in ("null", "zero", "full", "random", "urandom", "tty", "pts"):
-        show(f"/dev/{name}", f"{dev}/{name}")
+    for name in ("null", "zero", "full", "random", "urandom", "tty", "pts", "net/tun"):
+        if os.path.exists(f"/dev/{name}"):  # the last one may be missing
+            show(f"/dev/{name}", f"{dev}/{name}")
     tmpfs("shm", f"{dev}/shm", "1777")
     for name, target in (("ptmx", "pts/ptmx"), ("fd", "/proc/self/fd"), ("stdin", "fd/0"), ("stdout", "fd/1"), ("stderr", "fd/2")):
         os.symlink(target, f"{dev}/{name}")

@@ -1,0 +1,56 @@
+"""Links between nodes with a delay, silent losses and cuts, as on a station's network. A test of two nodes connects
+
+    wire = NetworkWire(2)   # all that is sent by IP to and from node 2
+    wire = BoardWire(nid)   # all that the nodes' ordinary links send to this node
+    wire.set(delay_ms=0.15, loss=3)
+"""
+import os, subprocess
+
+from courier import Dialogue
+
+
+class Wire(Dialogue):
+    """Passes datagrams from a new socket file to another one, or frames between two new network interfaces."""
+
+    def __init__(self, *ends):
+        super().__init__("wire", *ends)
+        assert self.greeting == "up", ends
+
+    def set(self, delay_ms=0, loss=0):
+        """Sets the one-way delay, and how many percent get lost without an error: 100 for a cut."""
+        self.number(int(delay_ms * 1000), int(loss * 1000))
+
+
+class BoardWire(Wire):
+    def __init__(self, nid):
+        self.file = f"{os.environ['QOX_SYSCOM_NET']}/{nid:x}.fffe"
+        os.rename(self.file, f"{self.file}.far")
+        super().__init__(self.file, f"{self.file}.far")
+
+    def end(self):
+        """Connects the node directly again."""
+        if os.path.exists(f"{self.file}.far"):
+            os.rename(f"{self.file}.far", self.file)
+        return super().end()
+
+
+class NetworkWire(Wire):
+    """Not for node 1."""
+
+    def __init__(self, number):
+        near, far, self.port, self.bridge = (f"{name}{number}" for name in ("near", "far", "port", "wire"))
+        super().__init__("tap", near, far)
+        self.ip("add", self.bridge, "type", "bridge")
+        for name, bridge in ((self.bridge, None), (near, self.bridge), (far, "lan"), (self.port, self.bridge)):
+            self.ip("set", name, "up", *["master", bridge] * bool(bridge))
+
+    @staticmethod
+    def ip(*words):
+        subprocess.run(["ip", "link", *words], check=True)
+
+    def end(self):
+        """Connects the node directly again."""
+        if not self.process.stdout.closed:
+            self.ip("set", self.port, "master", "lan")
+            self.ip("del", self.bridge)
+        return super().end()
