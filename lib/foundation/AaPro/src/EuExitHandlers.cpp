@@ -1,8 +1,8 @@
 #include "EuExitHandlers.h"
 #include "AaPro.h"
 #include "AaReport.h"
-#include "EuMap.h"
 #include <new>
+#include <pthread.h>
 #include <utility>
 
 namespace {
@@ -14,15 +14,13 @@ struct ExitHandler {
 };
 constinit thread_local ExitHandler* top = nullptr;
 
-// Frees the handlers of a thread that is no EU, because it does not run them. The other threads keep them for
-// exit(), which destroys static objects last: their destructors may still remove a handler.
-struct FreedAtEnd {
-    ~FreedAtEnd()
-    {
-        while (top && !myTidMapEntry)
-            delete std::exchange(top, top->below);
-    }
-};
+// Frees the handlers of a thread that is no EU, because it does not run them. Its thread_local objects, whose
+// destructors may still remove a handler, are destroyed before.
+void freeHandlers(void*)
+{
+    while (top)
+        delete std::exchange(top, top->below);
+}
 
 } // namespace
 
@@ -32,7 +30,6 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
         aaReport(aaCodeProBadUse, "AaProEuInstallExitHandler: received null pointer for exit handler.");
         return 2;
     }
-    static thread_local const FreedAtEnd freedAtEnd;
     auto* record = new (std::nothrow) ExitHandler{handler, argument, top};
     if (!record) {
         aaReport(aaCodeProBadUse,
@@ -40,6 +37,10 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
         return 1;
     }
     top = record;
+    static pthread_key_t atEnd;
+    static const int error = pthread_key_create(&atEnd, freeHandlers);
+    if (!error)
+        pthread_setspecific(atEnd, record);
     return 0;
 }
 

@@ -202,7 +202,7 @@ TEST(AaProEu, AThreadCanRemoveAHandlerUntilItsEnd)
         {
             while (reused.size() < 20)
                 reused.push_back(std::make_unique<Words>(Words{1, 1, 1}));
-            AaProEuRemoveExitHandler(first);
+            EXPECT_EQ(0u, AaProEuRemoveExitHandler(second));
         }
     };
     std::thread([] {
