@@ -38,6 +38,12 @@ class Signals(unittest.TestCase):
     def test_application(self):
         self.hit(["stopping", "functions"], 0.2)
 
+    def test_child_processes_ignore_a_broken_pipe_only_if_the_application_did_before_its_start(self):
+        command = ["stopping", "caring", "grep SigIgn /proc/self/status; kill -9 $PPID"]
+        for ignored in (False, True):  # Python ignores it, but restores the default for a child
+            output = subprocess.run(command, stdout=subprocess.PIPE, restore_signals=not ignored).stdout
+            self.assertEqual(ignored, bool(int(output.split()[1], 16) >> signal.SIGPIPE - 1 & 1))
+
     def test_applications_whose_daemon_dies_while_they_start(self):
         ready = f"{os.environ['QOX_NODE']}/dying"
         environment = {**os.environ, "QOX_CE_NAME": "dying", "QOX_READY_FILE": ready}

@@ -237,7 +237,8 @@ void AaErrorInitSignalHandlers()
     aaSignalStackSet();
     for (const SignalText& text : signalTexts)
         installHandler(text.signal, LinuxSigHandler);
-    signal(SIGPIPE, SIG_IGN);
+    if (signal(SIGPIPE, SIG_IGN) != SIG_IGN) // otherwise, child processes would ignore it, too
+        installHandler(SIGPIPE, [](int, siginfo_t*, void*) {});
     static const std::terminate_handler usual = std::set_terminate([] {
         if (!AaRtos::isThreadEnding())
             usual(); // says what was thrown
