@@ -54,8 +54,8 @@ class Stop(unittest.TestCase):
         self.assertEqual([([], 0)] * len(applications), [application.end() for application in applications])
 
     def test_ordinary_programs_end_as_they_are_written(self):
-        works = ("receives", "catches", "cleans up", "joins", "awaits", "writes", "is interrupted", "serves", "sleeps",
-                 "computes")
+        works = ("receives", "catches", "cleans up", "joins", "awaits", "writes", "is interrupted", "serves",
+                 "awaits jobs", "sleeps", "computes")
         expected = {"stops": (["saved"], 7), "polls": (["saved"], 7), "receives": (["saved"], 7), "works": ([], 0)}
         for main, end in expected.items():
             applications = {work: Application("ordinary", work, main) for work in works}
@@ -79,6 +79,17 @@ class Stop(unittest.TestCase):
             output, code = application.end()
             self.assertEqual([], output)
             self.assertIn(code, (-signal.SIGTERM, 0))  # 0: on a busy machine, the services may still have handled the signal
+
+    def test_a_later_signal_ends_a_program_that_hangs_after_its_stop(self):
+        application = Application("stopping", "hanging")
+        self.assertEqual("ready", application.line())
+        os.kill(application.pid, signal.SIGINT)
+        self.assertEqual("stopped", application.line())
+        os.kill(application.pid, signal.SIGTERM)  # the daemon's, after Ctrl-C
+        time.sleep(3)
+        self.assertIsNone(application.process.poll())
+        os.kill(application.pid, signal.SIGTERM)
+        self.assertEqual(([], -signal.SIGTERM), application.end())
 
     def test_a_forked_worker_ends_alone(self):
         application = Application("stopping", "forking")

@@ -27,6 +27,8 @@ namespace {
 constexpr int workers = 4;
 std::atomic<int> working{0};
 std::atomic<bool> done{false};
+pthread_mutex_t jobs = PTHREAD_MUTEX_INITIALIZER;
+pthread_cond_t changed = PTHREAD_COND_INITIALIZER;
 
 void say(const char* text)
 {
@@ -104,6 +106,13 @@ const std::map<std::string, std::function<void()>> works{
                                               EAaProEuSchedulingPolicy_Background, 12, 0, nullptr, 0);
          AaProEuWaitForEu(eu, ~0u);
      }},
+    {"awaits jobs", // like a C program: a thread that is cancelled never releases the mutex
+     [] {
+         pthread_mutex_lock(&jobs);
+         while (!done)
+             pthread_cond_wait(&changed, &jobs);
+         pthread_mutex_unlock(&jobs);
+     }},
     {"sleeps", [] { sleep(1000); }},
     {"computes", [] {}},
 };
@@ -156,7 +165,10 @@ int main(int, char** argv)
             usleep(1000);
         qoxApplicationStop();
     }
+    pthread_mutex_lock(&jobs);
     done = true;
+    pthread_cond_broadcast(&changed);
+    pthread_mutex_unlock(&jobs);
     for (std::thread& thread : threads)
         thread.join();
     if (doing != "catches") // such a thread ends inside its catch block, and never releases its lock

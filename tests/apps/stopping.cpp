@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
-// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with
-// a main that does not check for the stop: stopping receiving|sending|interrupting
+// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|hanging|interrupted|forking,
+// or with a main that does not check for the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -137,7 +137,7 @@ int main(int, char** argv)
         AaStartupAtEeShutdown([] { printf("nested %u\n", AaStartupEeShutdown()); });
     } else if (!strcmp(mode, "interrupted")) {
         AaStartupAtEeShutdown([] { raise(SIGTERM); });
-    } else if (strcmp(mode, "late")) {
+    } else if (strcmp(mode, "late") && strcmp(mode, "hanging")) {
         AaStartupAtEeShutdown([] { say("first"); });
         AaStartupAtEeShutdown([] { say("second"); });
         AaStartupAtEeShutdown([] { say("third"); });
@@ -152,7 +152,9 @@ int main(int, char** argv)
         execlp("stopping", "stopping", argv[2], nullptr);
     }
     say("ready");
-    if (!strcmp(mode, "late") || !strcmp(mode, "interrupted")) {
+    while (!strcmp(mode, "hanging") && !AaStartupGetEeShutdownSignalTriggered())
+        usleep(1000);
+    if (!strcmp(mode, "late") || !strcmp(mode, "hanging") || !strcmp(mode, "interrupted")) {
         qoxApplicationStop();
         say("stopped");
     } else if (!strcmp(mode, "explicit") || !strcmp(mode, "nested")) {

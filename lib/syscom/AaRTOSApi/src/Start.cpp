@@ -5,6 +5,7 @@
 #include "AaConfigTag.h"
 #include "AaGpuIdFifo.h"
 #include "AaPEXO.h"
+#include "AaPro.h"
 #include "AaProcFile.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
@@ -54,10 +55,8 @@ constexpr u32 defaultPoolMegabytes = 4;
 constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-// A stop waits for threads as long as endOfThreads. After timeToCall, it cancels those that have made no
-// call, for example because they are in a destructor or write a file.
-constexpr u64 endOfThreads = aaSecond * 3 / 2, timeToCall = aaSecond;
-constexpr u32 poolFromDevice = 1; // AaPEXO_cma_getState(): the device library provides the pool
+constexpr u64 timeToCall = aaSecond; // how long a stop waits for the threads' next calls
+constexpr u32 poolFromDevice = 1;    // AaPEXO_cma_getState(): the device library provides the pool
 
 std::atomic<u32> exitingThread{0}; // see exitFollows
 
@@ -191,46 +190,39 @@ bool threadLives(const Slot& slot)
     return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
-// Ends the process's other threads that have a queue. Wakes those that wait for messages: their call then
-// ends them. Later cancels the others, except the process's first thread, and none if the process is about to
-// exit.
-void endThreads()
+// Ends the process's other threads that have a queue: wakes those that wait for messages, whose call then
+// ends them, and may cancel the others. The process's first thread only stops waiting, and if the process is
+// about to exit, so do all. Returns whether threads are left.
+bool endThreads(bool cancel)
 {
-    auto ownSlots = [](auto visit) {
-        for (u32 id = 1; id < slotCount; ++id)
-            if (Slot& slot = rtos_core->eus[id];
-                slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
-                visit(id, slot);
-    };
-    const u64 begun = aaNow();
-    auto someAreLeft = [&] {
-        const std::lock_guard noneCloses(msgQueueCleanupLock);
-        bool any = false;
-        ownSlots([&](u32 id, Slot& slot) {
-            const bool waits = slot.receiveState != 0;
-            if (slot.zombie != 0 || (!waits && (isExitNear() || slot.threadId == thisProcess.id)) ||
-                !threadLives(slot))
-                return;
-            any = true;
+    const std::lock_guard noneCloses(msgQueueCleanupLock);
+    bool someAreLeft = false;
+    for (u32 id = 1; id < slotCount; ++id) {
+        Slot& slot = rtos_core->eus[id];
+        if (slot.euId == 0 || slot.process != thisProcess.word || id == thisThread.rtosId || slot.zombie != 0)
+            continue;
+        const bool waits = slot.receiveState != 0;
+        if (!threadLives(slot)) {
+            print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
+                                   u32(slot.euId), slot.euName);
+            slot.zombie = 1;
+        } else if (waits || (!isExitNear() && slot.threadId != thisProcess.id)) {
+            someAreLeft = true;
             if (waits)
                 sem_post(&slot.wakeUp);
-            else if (int error = aaNow() < begun + timeToCall ? 0 : cancelThread(id); error != 0)
+            else if (const int error = cancel ? cancelThread(id) : 0; error != 0)
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
-        });
-        return any;
-    };
-    while (someAreLeft() && aaNow() < begun + endOfThreads)
-        usleep(1000);
-    // Slots of threads that still run are left to the clean-up after the end of the process.
-    ownSlots([](u32 id, Slot& slot) {
-        print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
-                               u32(slot.euId), slot.euName);
-        if (!threadLives(slot))
-            slot.zombie = 1;
-    });
-    if (thisThread.rtosId != 0)
-        rtos_core->eus[thisThread.rtosId].zombie = 1;
+        }
+    }
+    return someAreLeft;
+}
+
+// Lets main end its threads itself before it cancels them, because a cancelled C thread keeps its mutexes.
+u32 cancelThreads(void*)
+{
+    usleep(timeToCall / 1000);
+    return endThreads(true);
 }
 
 } // namespace
@@ -432,7 +424,15 @@ void RTOS_ExitEe()
     atexit(RTOS_EUCleanupNotify); // a thread that runs exit() has to reach its end
     if (eeShutdownFlag.exchange(2) == 2)
         return; // another thread does this
-    endThreads();
+
+    // main may destroy what the threads use, so it first waits for their next call.
+    bool someAreLeft;
+    for (const u64 end = aaNow() + timeToCall; (someAreLeft = endThreads(false)) && aaNow() < end;)
+        usleep(1000);
+    if (thisThread.rtosId != 0)
+        rtos_core->eus[thisThread.rtosId].zombie = 1;
+    if (TAaProEuId eu; someAreLeft && !isExitNear())
+        AaProEuCreateAndStart(&eu, "AaRTOSCancel", cancelThreads, 16384, 12, nullptr, 0);
     rtos_cleanup_zombie_eus(0);
     thisThread.rtosId = 0;
     thisThread.cached = nullptr;

@@ -375,8 +375,8 @@ AA_CHILD(ipcStopping)
     std::thread([&] {
         IPC_msgQueueCreate(cleanups, 2);
         sleeper = self();
-        for (;;)
-            pause();
+        for (;; usleep(1000))
+            drop(letter(1));
     }).detach();
     // Threads without a queue may still write to these messages.
     const void *own = letter(6), *early = nullptr, *late = nullptr, *left = nullptr;

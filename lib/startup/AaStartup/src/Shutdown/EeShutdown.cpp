@@ -1,6 +1,7 @@
 // Stops an application, after a signal or when it calls AaStartupEeShutdown. Both first call the registered
 // functions, while all services still work, and then stop the services.
 #include "EeShutdown.h"
+#include "AaClock.h"
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaFile.h"
@@ -162,8 +163,15 @@ bool stopEe(Stop stop, const char* eeName, int pid)
 
 void noteSignal(int signal)
 {
+    static std::atomic<u64> first{0};
+    if (signalTriggered == 0)
+        first = aaNow();
     signalTriggered = signal;
     signals.put(signal);
+    if (progress == Progress::ServicesStopped && aaNow() > first + 3 * aaSecond) { // main hangs
+        SignalQueue::release(noteSignal);
+        raise(signal);
+    }
 }
 
 // Restores the signals' default actions. A signal that arrived during the stop then takes effect.
@@ -262,8 +270,8 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
-    // After a stop that a signal has caused, further signals have no effect: the daemon's SIGTERM follows
-    // Ctrl-C.
+    // After a stop that a signal has caused, further signals have no effect for three seconds: the daemon's
+    // SIGTERM follows Ctrl-C.
     const bool isAnswer = signalTriggered && !keepRunning;
     const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())
