@@ -11,7 +11,6 @@
 #include "AaTrblCollected.h"
 #include "AaZipContainer.h"
 #include "PacketCapture.h"
-#include <csignal>
 #include <map>
 
 namespace AaPacketCapture {
@@ -24,15 +23,6 @@ template <size_t N>
 std::string textOf(const char (&field)[N])
 {
     return {field, aaTextLength(field, N)};
-}
-
-// Makes a write fail when the receiver is gone. Otherwise the signal would end the daemon.
-void blockBrokenPipe()
-{
-    sigset_t set;
-    sigemptyset(&set);
-    sigaddset(&set, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &set, nullptr);
 }
 
 EAaPacketCaptureStatus tell(const char* operation, const PacketCaptureException& failure)
@@ -221,7 +211,6 @@ void PcapController::stopAbandoned()
 
 u32 PcapController::pcapWorkerThread(void* captureId)
 {
-    blockBrokenPipe();
     controller().run(aaLoad<u32>(captureId));
     return 0;
 }
@@ -300,7 +289,6 @@ int PcapController::trblDeleteCb(const char*, const void*)
 
 u32 PcapController::pcapControllerThread(void*)
 {
-    blockBrokenPipe();
     PcapController& self = controller();
     if (const u32 result = AaTrblFileRegister(archiveName, archivePath, EAaTrblPriority_Normal, 1,
                                               trblPrepareCb, trblStoreCb, trblDeleteCb, nullptr))
