@@ -42,7 +42,10 @@ protected:
 // A client that has an address in the calling thread.
 class TestUser {
 public:
-    TestUser() { EXPECT_EQ(1u, AaSysComComunicationInit(&cpid_, &created_)); }
+    explicit TestUser(TAaSysComCpid cpid = 0) : cpid_(cpid)
+    {
+        EXPECT_EQ(1u, AaSysComComunicationInit(&cpid_, &created_));
+    }
     ~TestUser() { AaSysComComunicationUnInit(&cpid_, &created_); }
     TestUser(const TestUser&) = delete;
     TestUser& operator=(const TestUser&) = delete;
@@ -50,7 +53,7 @@ public:
     TAaSysComSicad address() const { return AaSysComSicadGet(cpid_, testNid); }
 
 private:
-    TAaSysComCpid cpid_ = 0;
+    TAaSysComCpid cpid_;
     u32 created_ = 0;
 };
 

@@ -232,7 +232,7 @@ TEST_F(BrokerTest, ServesOtherProcesses)
 // The broker may read a subscription long after it was sent.
 TEST_F(BrokerTest, LateSubscriptionsOfEndedProcessesDoNotReachTheNextOwnerOfTheirAddress)
 {
-    TestUser me; // registers first, so that it can't get the victim's address
+    TestUser me;
     TestProcess victim("brokerClient");
     const TAaSysComSicad address = TAaSysComSicad(std::stoul(victim.readLine()));
     victim.kill(SIGKILL);
@@ -249,8 +249,7 @@ TEST_F(BrokerTest, LateSubscriptionsOfEndedProcessesDoNotReachTheNextOwnerOfThei
     EXPECT_GE(before, storage[5]);
 
     aaSysComFreeDeadCpids(); // or the node's own cleanup, whichever runs first
-    TestUser heir;
-    ASSERT_EQ(address, heir.address());
+    const TestUser heir(AaSysComSicadGetCpid(address));
     subscribeLate(0x7043);
     ASSERT_EQ(0u, publish(0x7043, me.address(), "kept", 1));
     received({&me, &heir});

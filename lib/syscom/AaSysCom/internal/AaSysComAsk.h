@@ -1,6 +1,5 @@
 // Sends a request to a service and waits for the answer, in any thread. The thread's other messages stay in
-// its queue. A late answer to an earlier request is not taken for this one, unless the process that sent the
-// earlier request was killed. If this matters, compare the fields that the answer repeats from the request.
+// its queue. A late answer to an earlier request is not taken for this one, because it has another address.
 //
 //     const AaMessage answer = aaAsk(AaMessage::with(EXAMPLE_REQ_MSG, request, service), patienceUs);
 //     if (answer.size() < sizeof(SExampleResp)) ... none, or a short one
@@ -12,14 +11,6 @@
 // An address for one or several requests.
 class AaAsker {
 public:
-    AaAsker() = default;
-    ~AaAsker()
-    {
-        if (hasGivenUp_)
-            own_.expectLateAnswer();
-    }
-    AaAsker(const AaAsker&) = delete;
-    AaAsker& operator=(const AaAsker&) = delete;
     explicit operator bool() const { return bool(own_); } // false: no address was free
     TAaSysComSicad address() const { return own_.sicad(); }
 
@@ -33,7 +24,6 @@ public:
 
 private:
     AaSysComOwnAddress own_;
-    mutable bool hasGivenUp_ = false; // an answer may still come
 };
 
 inline AaMessage aaAsk(AaMessage request, u32 microseconds, TAaSysComMsgId answerId = 0)

@@ -50,7 +50,7 @@ static_assert(sizeof(std::atomic<AaSysComNameSlot>) == 8);
 // Shows whether the EU id in the CPID table still belongs to the thread that registered.
 struct AaSysComOwnerMark {
     u32 euId;
-    u32 startTime; // low half of aaThreadStartTime
+    u32 startTime; // low half of aaThreadStartTime; for a released CPID, the number of the release
     bool operator==(const AaSysComOwnerMark&) const = default;
 };
 static_assert(sizeof(std::atomic<AaSysComOwnerMark>) == 8);
@@ -59,6 +59,7 @@ static_assert(sizeof(std::atomic<AaSysComOwnerMark>) == 8);
 struct AaSysComLockHolders {
     AaNodeLockHolder registry;
     AaNodeLockHolder errorList;
+    std::atomic<u32> releases; // of CPIDs
 };
 
 struct AaSysComShared {

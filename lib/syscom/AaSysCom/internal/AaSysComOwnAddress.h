@@ -15,8 +15,6 @@ public:
         const TAaSysComNid own = AaSysComGetOwnNid();
         return AaSysComSicadGet(cpid_, own ? own : TAaSysComNid(AASYSCOM_NODE_LOCAL));
     }
-    // Call this if a late answer may still come. For a minute, the node then assigns other addresses first.
-    void expectLateAnswer() const;
 
 private:
     TAaSysComCpid cpid_ = 0;

@@ -1,38 +1,23 @@
-#include "AaSysComOwnAddress.h"
 #include "SysComNode.h"
 #include <csignal>
+#include <set>
 
 using Registry = SysComTest;
 
-TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid)
+TEST_F(Registry, GivesOutTheDynamicCpidThatWasReleasedFirst)
 {
     const u32 others = AaSysComNumberOfUsersQuery();
-    std::vector<u16> cpids;
+    std::set<u16> cpids;
     while (const u16 cpid = AaSysComEuUserRegister(0))
-        cpids.push_back(cpid);
+        cpids.insert(cpid);
     ASSERT_EQ(cpids.size(), size_t(lastDynamic - firstDynamic + 1));
-    EXPECT_EQ(cpids.front(), firstDynamic);
-    AaSysComUserDeregister(firstDynamic + 5);
-    EXPECT_EQ(AaSysComEuUserRegister(0), firstDynamic + 5);
     EXPECT_EQ(AaSysComNumberOfUsersQuery(), others + cpids.size());
+    for (const u16 cpid : {firstDynamic + 5, firstDynamic + 2})
+        AaSysComUserDeregister(cpid);
+    EXPECT_EQ(AaSysComEuUserRegister(0), firstDynamic + 5);
+    EXPECT_EQ(AaSysComEuUserRegister(0), firstDynamic + 2);
     AaSysComEuCpidsCleanup();
     EXPECT_EQ(AaSysComNumberOfUsersQuery(), others);
-}
-
-TEST_F(Registry, AnAddressForWhichALateAnswerMayComeIsGivenOutLast)
-{
-    u16 late;
-    {
-        const AaSysComOwnAddress own;
-        late = AaSysComSicadGetCpid(own.sicad());
-        own.expectLateAnswer();
-    }
-    std::vector<u16> cpids;
-    while (const u16 cpid = AaSysComEuUserRegister(0))
-        cpids.push_back(cpid);
-    ASSERT_EQ(cpids.size(), size_t(lastDynamic - firstDynamic + 1));
-    EXPECT_EQ(cpids.back(), late);
-    AaSysComEuCpidsCleanup();
 }
 
 TEST_F(Registry, StaticCpidsAreTakenOver)
@@ -70,6 +55,7 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree)
     aaSysComFreeDeadCpids();
     EXPECT_EQ(AaSysComUserQueryEuid(dynamic), 0u);
     EXPECT_EQ(AaSysComUserQueryEuid(0x651), 0u);
+    EXPECT_NE(AaSysComEuUserRegister(0), dynamic) << "an answer to the killed process may still come";
 }
 
 TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)

@@ -44,7 +44,6 @@ AaMessage AaAsker::await(std::initializer_list<TAaSysComMsgId> ids, u32 microsec
     }
     for (AaMessage& other : others)
         other.send();
-    hasGivenUp_ |= !answer;
     return answer;
 }
 

@@ -4,13 +4,12 @@
 // Dynamic CPIDs are assigned with the registry lock held; static ones are simply taken. A killed process
 // leaves its entries in the table. aaSysComFreeDeadCpids finds them with the owner marks, which are written
 // before the entries.
-#include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
-#include "AaSysComOwnAddress.h"
 #include "Names.h"
 #include "Print.h"
+#include <algorithm>
 #include <cstdio>
 
 namespace {
@@ -27,22 +26,6 @@ void markOwner(u32 cpid, u32 euId, u32 startTime)
 {
     if (auto* owners = aaSysComShared.owners.load())
         owners[cpid] = {euId, startTime};
-}
-
-// The owner mark of a released CPID for which a late answer may come has this EU id, and the time of the
-// release (in seconds) instead of a start time.
-constexpr u32 expectsLateAnswer = aaSysComCpidFree;
-
-u32 secondsNow()
-{
-    return u32(aaNow() / aaSecond);
-}
-
-bool mayGetLateAnswer(u32 cpid)
-{
-    const auto* owners = aaSysComShared.owners.load();
-    const AaSysComOwnerMark mark = owners ? owners[cpid].load() : AaSysComOwnerMark{};
-    return mark.euId == expectsLateAnswer && secondsNow() - mark.startTime < 60;
 }
 
 // The names of an EU and its process, for prints.
@@ -79,12 +62,34 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSy
     return cpid;
 }
 
+// Returns the free dynamic CPID that was released first, or 0 if none is free. The answer to a question of
+// its last owner may still come, and the next owner must not take it for its own. Call with the registry
+// locked.
+u32 longestFree(const SAaSysComInfo* info, const std::atomic<u32>* cpids)
+{
+    const auto* owners = aaSysComShared.owners.load();
+    const auto* holders = aaSysComShared.holders.load();
+    if (!owners || !holders)
+        return 0; // the process is stopping
+    const u32 releases = holders->releases;
+    const u32 end = std::min(info->dynamicCpidLast + 1u, u32(info->maxCpids));
+    u32 found = 0, longest = 0;
+    for (u32 cpid = info->dynamicCpidFirst; cpid < end; ++cpid) {
+        if (cpids[cpid] != aaSysComCpidFree)
+            continue;
+        const u32 since = releases - owners[cpid].load().startTime;
+        if (!found || since > longest) {
+            found = cpid;
+            longest = since;
+        }
+    }
+    return found;
+}
+
 TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 euId)
 {
     constexpr const char* function = "UserRegister";
-    const u32 first = info->dynamicCpidFirst;
-    const u32 last = info->dynamicCpidLast;
-    if (!first || !last) {
+    if (!AaSysComDynamicCpidRangeIsSet()) {
         userPrint.wrn("%s: Dynamic CpId area is not set, cannot allocate dynamic cpIds for euId 0x%x",
                       function, euId);
         return AASYSCOM_CP_INVALID;
@@ -96,17 +101,14 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        for (const bool takesAny : {false, true}) // CPIDs that may get a late answer come last
-            for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
-                u32 expected = aaSysComCpidFree;
-                if (cpids[cpid] != expected || (!takesAny && mayGetLateAnswer(cpid)))
-                    continue;
-                markOwner(cpid, euId, startTime);
-                if (!cpids[cpid].compare_exchange_strong(expected, euId))
-                    continue; // taken as a static one just now
-                ++info->users;
-                return TAaSysComCpid(cpid);
-            }
+        while (const u32 cpid = longestFree(info, cpids)) {
+            u32 expected = aaSysComCpidFree;
+            markOwner(cpid, euId, startTime);
+            if (!cpids[cpid].compare_exchange_strong(expected, euId))
+                continue; // taken as a static one just now
+            ++info->users;
+            return TAaSysComCpid(cpid);
+        }
     }
     userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
                   function, info->users.load());
@@ -145,13 +147,18 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
     return registered;
 }
 
-void release(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSysComCpid cpid, u32 owner)
+// Returns false if another EU has just taken the CPID.
+bool release(SAaSysComInfo* info, std::atomic<u32>* cpids, TAaSysComCpid cpid, u32 owner)
 {
-    if (owner && !cpids[cpid].compare_exchange_strong(owner, aaSysComCpidFree))
-        return; // another EU has just taken it
-    if (owner)
+    if (owner) {
+        if (!cpids[cpid].compare_exchange_strong(owner, aaSysComCpidFree))
+            return false;
         --info->users;
+        if (auto* holders = aaSysComShared.holders.load())
+            markOwner(cpid, aaSysComCpidFree, ++holders->releases);
+    }
     sysComNameClear(cpid);
+    return true;
 }
 
 // Deregisters every CPID whose owner the test accepts. Returns their number.
@@ -234,12 +241,6 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     return cpid;
 }
 
-void AaSysComOwnAddress::expectLateAnswer() const
-{
-    if (aaSysComCpidOwner(cpid_) == AaProEuCurrent()) // a thread that ends in a call no longer owns it
-        markOwner(cpid_, expectsLateAnswer, secondsNow());
-}
-
 u32 AaSysComUserQueryEuid(TAaSysComCpid cpid)
 {
     return aaSysComCpidOwner(cpid);
@@ -320,10 +321,8 @@ u32 aaSysComFreeDeadCpids()
         }
         // A mark with another EU id is from a registration that is not complete, perhaps of a killed process.
         const bool alive = mark.euId != euId ? lastStart != 0 : aaSameStart(lastStart, mark.startTime, 32);
-        if (alive || !cpids[cpid].compare_exchange_strong(euId, aaSysComCpidFree))
+        if (alive || !release(info, cpids, TAaSysComCpid(cpid), euId))
             continue;
-        --info->users;
-        sysComNameClear(TAaSysComCpid(cpid));
         userPrint.wrn("%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId, cpid);
         ++freed;
     }
