@@ -108,12 +108,14 @@ static void* interruptedAt(const void* context)
 #endif
 }
 
-static void dumpFrame(u32 outputs, const char* prefix, u32 number, void* address)
+// A return address may belong to the next function, because a call that never returns can be the last
+// instruction of its function. The call itself is before the address.
+static void dumpFrame(u32 outputs, const char* prefix, u32 number, const void* address, bool isReturn)
 {
     const u32 pid = u32(getpid());
     const auto value = reinterpret_cast<unsigned long>(address);
     Dl_info info;
-    if (dladdr(address, &info) == 0) {
+    if (dladdr(reinterpret_cast<void*>(value - isReturn), &info) == 0) {
         AaGpuHelpersBacktraceLogPrint(outputs, prefix, "(pid:%u) #%u 0x%08lx", pid, number, value);
         return;
     }
@@ -133,8 +135,9 @@ void AaGpuHelpersBacktrace_DumpIpsBT(u32 outputs, u32, const void* context, void
 {
     AaGpuHelpersBacktraceLogPrint(outputs, prefix, "(pid:%u) calltrace size is: %u entries", u32(getpid()),
                                   count);
+    const void* const interrupted = context != nullptr ? interruptedAt(context) : nullptr;
     if (context != nullptr)
-        dumpFrame(outputs, prefix, 0, interruptedAt(context));
-    for (u32 i = 0; i < count; ++i)
-        dumpFrame(outputs, prefix, i + 1, addresses[i]);
+        dumpFrame(outputs, prefix, 0, interrupted, false);
+    for (u32 i = 0; i < count; ++i) // the list contains the interrupted instruction, too
+        dumpFrame(outputs, prefix, i + 1, addresses[i], addresses[i] != interrupted);
 }

@@ -209,7 +209,12 @@ static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32)
     return 0;
 }
 
-// Exported, so that the call trace can name it.
+// Exported, so that the call trace can name them. The return address of the first one's call is after its
+// end.
+extern "C" __attribute__((visibility("default"), noinline)) void abortOnPurpose()
+{
+    std::abort();
+}
 extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument)
 {
     std::string how = static_cast<const char*>(argument);
@@ -221,6 +226,8 @@ extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argum
         volatile char start = 1;
         return u32(overflow(&start));
     }
+    if (how == "abort")
+        abortOnPurpose();
     if (how == "heap") {
         volatile char* volatile block = static_cast<char*>(std::malloc(5000));
         for (int i = 0; i < 16; ++i)
@@ -280,6 +287,7 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
          {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address "
           "0x1000",
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
+        {"abort", "main", SIGABRT, {"in abortOnPurpose"}},
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"address", "blocking", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
