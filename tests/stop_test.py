@@ -23,6 +23,9 @@ class Stop(unittest.TestCase):
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
         self.assertNotIn("exiting without QOX cleanup", log())
 
+    def test_main_continues_when_its_threads_no_longer_work(self):
+        self.assertEqual(([], 0), Application("stopping", "working").end())
+
     def test_a_start_after_the_stop_says_why_it_fails(self):
         again = subprocess.run(["stopping", "again"], capture_output=True, text=True)
         self.assertEqual((1, ""), (again.returncode, again.stdout))

@@ -1,6 +1,6 @@
-// An application whose end is tested: stopping
-// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|hanging|interrupted|forking,
-// or with a main that does not check for the stop: stopping receiving|sending|interrupting
+// An application whose end is tested: stopping MODE, where MODE is a word that main compares. "exec" also takes
+// the mode of the next program, and "caring" a command. In the modes receiving, sending and interrupting, main
+// does not check for the stop.
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -44,6 +44,26 @@ void stopAmongPrinters()
         std::this_thread::yield();
     qoxApplicationStop();
 }
+
+// Stops the services while a thread works. Returns whether it still does, perhaps with objects of main.
+bool stopDuringWork()
+{
+    static std::atomic<bool> isWorking{false};
+    std::thread([] {
+        AaSysComMsgQueueCreate();
+        for (void* message = nullptr;; AaSysComMsgDestroy(&message)) {
+            isWorking = true;
+            usleep(200000);
+            isWorking = false;
+            message = AaSysComMsgCreate(0x3000, 4, 0);
+        }
+    }).detach();
+    while (!isWorking)
+        usleep(1000);
+    qoxApplicationStop();
+    return isWorking;
+}
+
 // Works like a usual C++ program: its threads are objects on main's stack, it catches all exceptions, and it
 // does not check results.
 [[noreturn]] void work(const char* mode)
@@ -109,6 +129,8 @@ int main(int, char** argv)
         say("stopped");
         return 3;
     }
+    if (!strcmp(mode, "working"))
+        return stopDuringWork();
     if (!strcmp(mode, "again")) {
         qoxApplicationStop();
         qoxApplicationStart();
