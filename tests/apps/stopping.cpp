@@ -1,6 +1,6 @@
-// An application whose end is tested: stopping MODE, where MODE is a word that main compares. "exec" also takes
-// the mode of the next program, and "caring" a command. In the modes receiving, sending and interrupting, main
-// does not check for the stop.
+// An application whose end is tested: stopping MODE, where MODE is a word that main compares. "exec" also
+// takes the mode of the next program, and "caring" a command. In the modes receiving, sending and
+// interrupting, main does not check for the stop.
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
