@@ -1,5 +1,5 @@
-"""Three nodes agree again after a storm: publications, R&D values and services change while links are cut, and daemons
-are halted and killed.
+"""Three nodes agree again after a storm: publications, R&D values and services change while links are cut or lose
+messages without an error, and daemons are halted and killed.
 
     python3 tests/agreement_test.py build --storms 100 --seed 1     # one storm for each seed, three side by side
     python3 tests/agreement_test.py build --steps "publish 2 0, cut 1 2, publish 3 0, wait 5" --logs /var/tmp/storm
@@ -13,6 +13,7 @@ from config import CURRENT, EVERYWHERE, PERSISTENT, Process, key
 from courier import Courier, unpack
 from ids import *
 from node import PATIENCE, SEALED, daemon_of, log, run, text, wait_for
+from wire import Wire
 
 NODES = 1, 2, 3  # the first is the master
 NID = {node: 0x1001 + 16 * node for node in NODES}
@@ -25,16 +26,17 @@ AGREE_WITHIN = 30 * PATIENCE
 
 def plan(seed, seconds=12):
     """Returns the random steps of one storm."""
-    chance, steps, ends, now = random.Random(seed), [], [], 0
+    chance, ends, now = random.Random(seed), [], 0
+    steps = [("lose", *chance.sample(NODES, 2), chance.choice((1, 5)))]
     while now < seconds:
         for end in sorted(end for end in ends if end[0] <= now):
             ends.remove(end)
             steps.append(end[1])
         node, other = chance.sample(NODES, 2)
-        what = chance.choices(("publish", "withdraw", "set", "own", "offer", "crash", "cut", "halt", "kill"),
-                              (12, 2, 4, 1, 4, 1, 5, 2, 2))[0]
-        if what == "cut":
-            steps.append((what, node, other))
+        what = chance.choices(("publish", "subscribe", "withdraw", "set", "own", "offer", "crash", "cut", "lose", "halt", "kill"),
+                              (12, 3, 2, 4, 1, 4, 1, 3, 4, 2, 2))[0]
+        if what in ("cut", "lose"):
+            steps.append((what, node, other, 100)[:3 + (what == "lose")])
             ends.append((now + chance.choice((0.1, 1, 4, 8)), ("join", node, other)))
         elif what in ("halt", "kill"):
             steps.append((what, node))
@@ -71,26 +73,53 @@ class Application(Process):
         self.process.wait()  # not communicate(), because another thread may still be reading the output
 
 
+class Subscriber(Courier):
+    """Stores the texts that it receives."""
+
+    def __init__(self, *enter):
+        super().__init__(*enter)
+        self.seen, self.last = set(), {}
+        for id in (*KEPT, PER_PUBLISHER):
+            self.subscribe(id, zone=15)
+
+    def listen(self):
+        while message := self.receive(seconds=0):
+            text = message.payload.decode()
+            self.seen.add(text)
+            self.last[message.id if message.id != PER_PUBLISHER else (message.id, text[0])] = text
+        return self
+
+
 class Station:
     def __init__(self, number):
         self.number = number
         self.root = os.path.normpath(f"{os.environ['QOX_NODE']}/../node{number}")
         self.enter = [f"{self.root}/enter", "env", f"QOX_SYSCOM_NET={self.folder()}"]
         self.daemon = daemon_of(self.root)
-        self.courier = self.application = None
-        self.is_halted = False
+        self.courier = self.late = self.application = None
+        self.is_halted, self.wires = False, {}
         os.mkdir(self.folder())
 
     def folder(self, number=None):
         return f"/dev/shm/links{number or self.number}"
 
-    def join(self, other):
-        if not os.path.lexists(way := f"{self.folder()}/{NID[other]:x}.fffe"):
-            os.symlink(f"{self.folder(other)}/{NID[other]:x}.fffe", way)
+    def way(self, other):
+        return f"{self.folder()}/{NID[other]:x}.fffe"
+
+    def join(self, other, loss=0):
+        """The first loss replaces the direct link by a wire."""
+        direct = f"{self.folder(other)}/{NID[other]:x}.fffe"
+        if loss and other not in self.wires:
+            self.cut(other)
+            self.wires[other] = Wire(f"{self.way(other)}.wire", direct)
+        if other in self.wires:
+            self.wires[other].set(loss=loss)
+        if not os.path.lexists(self.way(other)):
+            os.symlink(f"{self.way(other)}.wire" if other in self.wires else direct, self.way(other))
 
     def cut(self, other):
-        if os.path.lexists(way := f"{self.folder()}/{NID[other]:x}.fffe"):
-            os.remove(way)
+        if os.path.lexists(self.way(other)):
+            os.remove(self.way(other))
 
     def halt(self, is_halted=True):
         if self.daemon:
@@ -100,11 +129,11 @@ class Station:
     def kill(self):
         os.kill(self.daemon, signal.SIGKILL)
         assert wait_for(lambda: not os.path.exists(f"/proc/{self.daemon}"))
-        for application in (self.courier, self.application):
+        for application in (self.courier, self.late, self.application):
             if application:
                 application.process.kill()
                 application.process.communicate()
-        self.daemon = self.courier = self.application = None
+        self.daemon = self.courier = self.late = self.application = None
         self.is_halted = False
         if self.is_ready():
             os.remove(f"{self.root}/ready")
@@ -117,20 +146,6 @@ class Station:
 
     def is_ready(self):
         return os.path.exists(f"{self.root}/ready")
-
-    def subscribe(self):
-        self.seen, self.last = set(), {}
-        courier = Courier(*self.enter)
-        for id in (*KEPT, PER_PUBLISHER):
-            courier.subscribe(id, zone=15)
-        self.courier = courier
-
-    def listen(self):
-        """Stores the texts that the node's subscriber has received."""
-        while self.courier and (message := self.courier.receive(seconds=0)):
-            text = message.payload.decode()
-            self.seen.add(text)
-            self.last[message.id if message.id != PER_PUBLISHER else (message.id, text[0])] = text
 
     def kept(self):
         """Returns the texts that a new subscriber receives, and the list of nodes."""
@@ -183,7 +198,7 @@ class Storm:
                 station.application = Application(station.enter)
             if station.courier:
                 continue
-            station.subscribe()
+            station.courier = Subscriber(*station.enter)
             self.note("node", station.number, "is up")
             for number, id in enumerate(KEPT):
                 if any(text[0] == str(station.number) for text in self.texts[id]):
@@ -203,27 +218,33 @@ class Storm:
             return
         self.count += 1
         text = f"{node}.{self.count}"
-        station.listen()
+        seen = station.courier.listen().seen
         if number == len(KEPT):
             station.courier.publish(PER_PUBLISHER, text, mode=2, zone=15)
             self.own_texts[node] = text
         else:
             station.courier.publish(id := KEPT[number], text, mode=1, zone=15)
-            self.texts[id] = {text} | {old for old in self.texts[id] if old[0] != str(node) and old not in station.seen}
+            self.texts[id] = {text} | {old for old in self.texts[id] if old[0] != str(node) and old not in seen}
         self.note(f"   {text} is published as {number}")
 
     def withdraw(self, node, number):
         """Withdraws a text if another node has seen it. Otherwise, the server may never have had the text."""
-        for station in self.stations.values():
-            station.listen()
         if number == len(KEPT) or not (station := self.stations[node]).courier:
             return
         texts = self.texts[KEPT[number]]
         if len(texts) == 1 and (text := min(texts))[0] == str(node) and any(
-                text in other.seen for other in self.stations.values() if other != station and other.courier):
+                text in other.courier.listen().seen for other in self.stations.values() if other != station and other.courier):
             station.courier.order("unpublish", KEPT[number], 15)
             texts.clear()
             self.note(f"   {text} is withdrawn")
+
+    def subscribe(self, node, _):
+        """Starts another subscriber in place of the last one."""
+        station = self.stations[node]
+        if station.courier and not station.is_halted:
+            if station.late:
+                station.late.end()
+            station.late = Subscriber(*station.enter)
 
     def change(self, node, index):
         """Sets an R&D value for all nodes, or with index OWN for this node alone."""
@@ -282,6 +303,10 @@ class Storm:
         """Messages from the node to the other one get lost."""
         self.stations[node].cut(other)
 
+    def lose(self, node, other, percent):
+        """Messages from the node to the other one get lost without an error."""
+        self.stations[node].join(other, percent)
+
     def join(self, node, other):
         self.stations[node].join(other)
 
@@ -337,18 +362,19 @@ class Storm:
             views = dict(zip(NODES, pool.map(Station.kept, self.stations.values())))
         for node, (kept, nodes) in views.items():
             station = self.stations[node]
-            station.listen()
+            subscribers = [each.listen().last for each in (station.courier, station.late) if each]
             check(node, "the list of nodes", nodes, [[list(NID.values())]])
             for id in KEPT:
                 texts = kept.get(id, [])
                 check(node, f"publication {id - KEPT[0]}", texts, [[text] for text in sorted(self.texts[id])] or [[]])
                 check(node, f"publication {id - KEPT[0]}", texts, [views[1][0].get(id, [])])
-                if texts:
-                    check(node, f"the last text that its subscriber got of {id - KEPT[0]}", station.last.get(id), texts[-1:])
+                for last in subscribers if texts else ():
+                    check(node, f"the last text that a subscriber got of {id - KEPT[0]}", last.get(id), texts[-1:])
             check(node, "the texts of PER_PUBLISHER", kept.get(PER_PUBLISHER, []), [sorted(self.own_texts.values())])
             for publisher, text in self.own_texts.items():
-                check(node, f"the last text that its subscriber got from {publisher}",
-                      station.last.get((PER_PUBLISHER, str(publisher))), [text])
+                for last in subscribers:
+                    check(node, f"the last text that a subscriber got from {publisher}",
+                          last.get((PER_PUBLISHER, str(publisher))), [text])
             for (setter, index), value in self.wanted.items():
                 if index != OWN or setter == node:
                     check(node, f"value {index}", station.application("value", key(DOMAIN, index)), [[value]])
@@ -378,6 +404,7 @@ FORMER_FAULTS = (
     "offer 3 0, wait 1, cut 1 2, cut 2 3, crash 3 0, wait 1, join 1 2, wait 6",
     "cut 1 2, wait 0.1, offer 1 0, wait 1, crash 1 0, offer 2 0, wait 1",
     "halt 1, wait 0.1, offer 1 0, offer 3 1, wait 0.3, offer 3 0, wait 0.3, halt 3, crash 3 0, wait 1, resume 1, wait 1, resume 3",
+    "publish 2 0, wait 1, lose 2 3 100, subscribe 3 0, wait 1",
     "set 3 0, wait 1, cut 3 1, wait 0.1, crash 3 0, wait 2, join 3 1, wait 0.5, set 3 0, wait 1",
 )
 

@@ -6,6 +6,7 @@ from courier import Courier
 from ids import *
 from node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
 from shell import ask
+from wire import BoardWire
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 TELL_OF_CORE = r"""import socket, sys
@@ -93,24 +94,61 @@ class GlobalZone(unittest.TestCase):
             there.subscribe(id, zone=15)
             there.subscribe(id + 1, zone=15)
             there.subscribe(id + 3, mode=3, zone=15)
+            there.subscribe(id + 5, mode=1, zone=15)
             there.publish(id + 1, "replaced", mode=1, zone=15)
             there.publish(id + 2, "asked", mode=1, zone=15)
             here.publish(id + 4, "newer", mode=1, zone=15)
             here.publish(id, "older", mode=1, zone=15)
             self.assertCountEqual([b"replaced", b"older"], [there.receive().payload for _ in range(2)])
             with cut_off("1021"):
-                for number in (id, id + 1, id + 3):
+                for number in (id, id + 1, id + 3, id + 5):
                     here.publish(number, "newer", mode=1, zone=15)
                 here.subscribe(id + 2, zone=15)
                 there.subscribe(id + 4, zone=15)
                 self.assertTrue(wait_for(lambda: f"0x{AASYSMB_SND_CMD_MSG:04x}" in ask("dropped -c")))
             self.assertEqual(b"asked", here.receive().payload)
-            self.assertEqual([(number, b"newer") for number in (id, id + 1, id + 3, id + 4)],
-                             sorted((message.id, message.payload) for message in [there.receive() for _ in range(4)]))
+            self.assertEqual([(number, b"newer") for number in (id, id + 1, id + 3, id + 4, id + 5)],
+                             sorted((message.id, message.payload) for message in [there.receive() for _ in range(5)]))
             with Courier(f"{NODES[1]}/enter") as late:
                 late.subscribe(id + 1, zone=15)
                 late.subscribe(id, zone=15)
                 self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
+
+    def test_what_one_subscriber_takes_waits_until_a_silent_link_is_back(self):
+        kept, replaced = ids = 0x7690, 0x7691
+        with BoardWire(0x1011) as up, BoardWire(0x1021) as down, \
+                Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for id in ids:
+                there.publish(id, "newest" if id == kept else "older", mode=3, zone=15)
+            self.assertTrue(wait_for(lambda: all(f"{id:#06x}, mode=0x0003" in ask("mb -sl") for id in ids)))
+            for wire in (up, down):
+                wire.set(loss=100)
+            there.publish(replaced, "newest", mode=3, zone=15)
+            for id in ids:
+                here.subscribe(id, zone=15)
+            time.sleep(1)  # the cut itself
+            for wire in (up, down):
+                wire.set()
+            texts = here.receive(), here.receive()
+            self.assertEqual([(id, b"newest") for id in ids], sorted((text.id, text.payload) for text in texts))
+
+    def test_a_link_that_always_loses_a_little_delivers_what_is_kept(self):
+        ids = range(0x7660, 0x7680)
+        with BoardWire(0x1021) as wire, Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for id in (0x765F, *ids):
+                there.subscribe(id, zone=15)
+            wire.set(loss=10)
+            for id in ids:
+                here.publish(id, "kept", mode=1, zone=15)
+            missing = set(ids)
+
+            def has_all():
+                here.publish(0x765F, "often", zone=15)
+                while message := there.receive(seconds=0.01):
+                    missing.discard(message.id)
+                return not missing
+
+            self.assertTrue(wait_for(has_all), missing)
 
     def test_a_new_subscriber_ends_with_the_newest_text_whatever_way_the_others_take(self):
         ids = range(0x7650, 0x7690)

@@ -69,12 +69,12 @@ constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
-// The same for a subscriber on another node that also gets later publications. If size is not 0, only so many
-// of the newest ones are wanted. This command goes back: to the subscriber's node after the stored
-// publications, and from there to the server, with the id of the node that had them as size. The server then
-// repeats what was published since it wrote ch, because it may have arrived first.
-// Older servers never send it. They would not count it, and the subscriber's node would miss it as lost.
-constexpr u32 aaMbOperReportStored = 0xF010;
+// The same, but the stored publications come back to the server, as forwards for one subscriber. The server
+// passes them on to the subscriber's node, so both ways are counted and a loss is noticed. A broker that
+// accepts such forwards writes this value into its reset indication. Subscribers of older brokers, and of all
+// other nodes if the publisher's broker is older, get stored publications straight from the publisher's node.
+constexpr u32 aaMbOperReturnStored = 0xF011;
+constexpr u32 aaMbZoneOne = 2; // zone of a forward for one subscriber, whose address is in ch
 
 constexpr u32 aaMbChAgain = 1;   // ch of a forward: offered again, because no subscriber took it
 constexpr u32 aaMbChResumes = 3; // ch of a reset indication: the node has not restarted, commands were lost

@@ -50,13 +50,16 @@ void AaMbServer::subscribe(const AaMbCommand& command)
 u32 AaMbServer::announce(const AaMbCommand& subscription)
 {
     const SAaSysMbHeader& header = subscription.header;
-    const TAaSysComNid subscriber = AaSysComSicadGetNid(header.sicad);
-    const bool wantsStored = header.oper != EAaSysMbSubsMode_NewOnly;
+    const SAaSysMbServerNode& subscriber = *find(AaSysComSicadGetNid(header.sicad));
+    const bool isHandedOver = header.agent == aaMbAgentLocal;
+    // After a loss, subscribers for new publications only may have missed some.
+    const bool wantsStored =
+        header.oper != EAaSysMbSubsMode_NewOnly || (isHandedOver && subscriber.isResumed);
     u32 answering = 0;
     bool answeredElsewhere = false;
     for (SAaSysMbServerNode& node : nodes_) {
-        if (node.id == subscriber) {
-            if (header.agent == aaMbAgentLocal) {
+        if (&node == &subscriber) {
+            if (isHandedOver) {
                 print(dbg(), "%s: Subscription 0x%x received as buffered from proxy 0x%08X, client=0x%08X",
                       "AaSysMbServerSendSndCmdToProxies", header.msgId,
                       AaSysComMsgGetSender(subscription.message), header.sicad);
@@ -69,66 +72,52 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
                 ++answering;
         } else if (wantsStored &&
                    node.publications.has(node.publications.first(header.msgId), header.msgId)) {
-            if (!requestStored(node, header))
-                continue; // the node is unreachable
+            SAaSysMbHeader request = header;
+            const bool isReturned = subscriber.takesStored && node.takesStored;
+            request.oper = isReturned ? aaMbOperReturnStored : aaMbOperSendStored;
+            request.rsv &= ~aaMbMarks;
+            if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
+                continue;
+            takeStored(node, header.msgId, isReturned);
             ++answering;
             answeredElsewhere = true;
         }
     }
     if (header.oper == EAaSysMbSubsMode_OneShot && answeredElsewhere) // the subscriber's node can't know that
-        send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber);
+        send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber.id);
     return answering;
 }
 
-bool AaMbServer::requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 newest)
+void AaMbServer::passOnStored(const AaMbCommand& publication)
 {
-    const bool stays = subscription.oper == EAaSysMbSubsMode_All;
-    const bool isOwn = node.id == AaSysComSicadGetNid(subscription.sicad);
-    subscription.oper = stays && !isOwn ? aaMbOperReportStored : aaMbOperSendStored;
-    subscription.ch = records_;
-    subscription.size = newest;
-    subscription.rsv &= ~aaMbMarks;
-    if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, subscription, node.id); }))
-        return false;
-    takeStored(node, subscription.msgId);
-    return true;
-}
-
-void AaMbServer::repeatNewer(const AaMbCommand& command)
-{
-    SAaSysMbHeader subscription = command.header;
-    SAaSysMbServerNode* const subscriber = nodeOf(subscription.sicad);
-    if (!subscriber || subscriber->subscriptions.find(subscription.sicad, subscription.msgId) ==
-                           subscriber->subscriptions.end())
+    const SAaSysMbHeader& header = publication.header;
+    SAaSysMbServerNode *const receiver = nodeOf(header.ch), *const publisher = nodeOf(header.sicad);
+    if (!receiver || !publisher)
         return;
-    subscription.oper = EAaSysMbSubsMode_All;
-    for (SAaSysMbServerNode& node : nodes_) {
-        u16 newer = 0;
-        for (auto i = node.publications.first(subscription.msgId);
-             node.publications.has(i, subscription.msgId); ++i) {
-            // Only the reporting node can have replaced a publication that each publisher has for itself. If
-            // others were asked as well, nodes that publish often would cause more and more reports.
-            const bool mayReplace =
-                i->second.mode != EAaSysMbPublMode_KeptPerPublisher || node.id == subscription.size;
-            // Both are counted back from now, so that the oldest publications don't become newer some day.
-            newer += mayReplace && records_ - i->second.number < records_ - subscription.ch;
-        }
-        if (newer != 0) // while the node hands over again, its publications have another order here
-            requestStored(node, subscription, node.traces ? 0 : newer);
-    }
+    // If the publication has been replaced since the subscription, the subscriber already has the newer one.
+    const auto subscription = receiver->subscriptions.find(header.ch, header.msgId);
+    const auto stored = publisher->publications.find(header.sicad, header.msgId);
+    if (header.oper == EAaSysMbPublMode_KeptUntilTaken)
+        newest_[header.msgId].node = 0;
+    else if (subscription != receiver->subscriptions.end() &&
+             (stored == publisher->publications.end() || stored->second.number > subscription->second.number))
+        return;
+    forwardTo(*receiver, header, publication.data);
 }
 
-// Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, it is taken now and
-// removed.
-bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId)
+// Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, no other subscriber
+// gets it from now on. isReturned: the node will return it to the server, and remove it then.
+bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isReturned)
 {
     const auto first = node.publications.first(msgId);
     if (!node.publications.has(first, msgId))
         return false;
     if (first->second.mode == EAaSysMbPublMode_KeptUntilTaken) {
-        sendDelete(node.id, first->second.sicad, msgId);
+        if (!isReturned) {
+            sendDelete(node.id, first->second.sicad, msgId);
+            newest_[msgId].node = 0;
+        }
         remove(node.publications, first);
-        newest_[msgId] = {0, i64(aaNow())};
     }
     return true;
 }

@@ -69,6 +69,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     }
     if (isKnown)
         acknowledge(id);
+    node->takesStored = header.oper == aaMbOperReturnStored;
+    node->isResumed = header.ch == aaMbChResumes;
     node->syncAnnounced = sync;
     node->lastIndicationTicks = now;
     ++node->indicationCount;

@@ -111,7 +111,7 @@ void AaMbServer::offer(const AaMbCommand& publication, SAaSysMbServerNode& publi
         forwardTo(publisher, header, publication.data);
     if (nodes.empty())
         return add(publisher.publications, header);
-    newest_[header.msgId] = {0, i64(aaNow())};
+    newest_[header.msgId].node = 0;
     if (nodes != Forwarded{publisher.id}) // the publisher's node may have had no subscriber, and kept it
         sendDelete(publisher.id, header.sicad, header.msgId);
     offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};
@@ -120,6 +120,8 @@ void AaMbServer::offer(const AaMbCommand& publication, SAaSysMbServerNode& publi
 void AaMbServer::takeBack(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
+    if (header.zone == aaMbZoneOne)
+        return passOnStored(command);
     const auto found = offers_.find(header.msgId);
     if (found == offers_.end() || found->second.publisher != header.sicad ||
         found->second.digest != digestOf(command))

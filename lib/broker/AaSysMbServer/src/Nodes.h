@@ -10,7 +10,7 @@ struct SAaSysMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
-    u32 number;           // grows with each record of the server
+    u64 number;           // grows with each record of the server
     bool isListed = true; // its node has sent it since the last indication
 
     TAaSysComSicad client() const { return sicad; }
@@ -27,6 +27,8 @@ struct SAaSysMbServerNode {
     AaMbStore<SAaSysMbServerRecord> publications, subscriptions;
     std::optional<AaMbTraces> traces;
     u32 sent = 1, received = 1; // commands, including the connection; they show its broker a loss
+    bool takesStored = false;   // its broker understands forwards for one subscriber
+    bool isResumed = false;     // it has connected again without a restart
 
     u64 connectTicks, lastIndicationTicks = 0, lastBufferedTicks = 0;
     SAaTimeOptimized lastIndicationTime = {};

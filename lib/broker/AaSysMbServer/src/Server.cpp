@@ -96,9 +96,6 @@ void AaMbServer::handle(void* message)
     case AASYSMB_FWD_CMD_MSG:
         handler = &AaMbServer::takeBack;
         break;
-    case AASYSMB_SND_CMD_MSG:
-        handler = &AaMbServer::repeatNewer;
-        break;
     case AASYSMB_RESET_IND_MSG:
         handler = &AaMbServer::connect;
         break;

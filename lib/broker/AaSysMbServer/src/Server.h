@@ -46,10 +46,8 @@ private:
     bool removePublications(const AaMbCommand& newer);   // returns whether another node had one
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // returns how many nodes have publications for it
-    // newest: how many of the node's publications the subscriber needs; 0: all
-    bool requestStored(SAaSysMbServerNode& node, SAaSysMbHeader subscription, u16 newest = 0);
-    void repeatNewer(const AaMbCommand& command);
-    bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId);
+    void passOnStored(const AaMbCommand& publication);   // to the subscriber that wants it
+    bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isReturned = false);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
     // Calls send and returns whether it succeeded and the link has not reported the node as unreachable.
@@ -115,7 +113,7 @@ private:
     const u64 startTicks_;
     void* message_ = nullptr; // the current one
     TAaSysTimerId listTimer_ = 0;
-    u32 records_ = 0; // how many were added
+    u64 records_ = 0; // how many were added
     u32 nextEventId_ = 0, publishedNodes_ = 0, publishedLists_ = 0;
     bool printsStorage_;
 };

@@ -45,7 +45,7 @@ protected:
     static void toServer(TAaSysComMsgId id, SAaSysMbHeader header, const std::string& data = "",
                          const std::string& tail = "")
     {
-        const bool carries = id == AASYSMB_PUBL_CMD_MSG;
+        const bool carries = id == AASYSMB_PUBL_CMD_MSG || id == AASYSMB_FWD_CMD_MSG;
         if (carries)
             header.size = u16(data.size());
         void* message = AaSysComMsgCreateInitialized(
@@ -103,8 +103,8 @@ protected:
     }
     void connectFar(u16 sync = 0, u32 ch = 0)
     {
-        toServer(AASYSMB_RESET_IND_MSG,
-                 {aaMbAgentLocal, 0, ch, 0, u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
+        toServer(AASYSMB_RESET_IND_MSG, {aaMbAgentLocal, aaMbOperReturnStored, ch, 0,
+                                         u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
         char expected[32];
         snprintf(expected, sizeof expected, "08D4:%04X 0 ", sync);
         ASSERT_EQ(expected, next());
@@ -141,78 +141,40 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     // A newer publication of the same id replaces the one of the other node.
     ASSERT_EQ(0u, publish(0x7201, me.address(), "newer", 1, EAaSysMbZone_Global));
     EXPECT_EQ("08A0:7201 0 |7201=newer", nextSorted(2));
-    // The stored one goes directly to a late subscriber on the other node.
+    // A late subscriber on the other node gets the stored one.
     subscribeFar(0x7201, 0);
-    EXPECT_EQ("08A2:7201 0 |08A2:7201 F010 |7201=newer", nextSorted(3));
+    EXPECT_EQ("08A1:7201 1 newer|08A2:7201 0 ", nextSorted(2));
     // Mode 2 does not mix with others.
     publishFar(0x7201, "refused", 2);
     EXPECT_EQ("08A0:7201 6661 ", next());
 }
 
-TEST_F(ServerTest, RepeatsWhatMayHaveArrivedBeforeAStoredPublication)
+TEST_F(ServerTest, AStoredPublicationDoesNotFollowANewerOne)
 {
     TestUser me;
     connectFar();
-    ASSERT_EQ(0u, publish(0x7251, me.address(), "old", 1, EAaSysMbZone_Global));
-    passOn(me);
-    subscribeFar(0x7251, 0);
-    EXPECT_EQ("08A2:7251 0 |08A2:7251 F010 |7251=old", nextSorted(3));
-    const SAaSysMbHeader report = header;
-    ASSERT_EQ(0u, publish(0x7251, me.address(), "new", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A1:7251 1 new", next());
-    toServer(AASYSMB_SND_CMD_MSG, report);
-    EXPECT_EQ("7251=new", next());
-    EXPECT_EQ("08A2:7251 F010 ", next());
-    toServer(AASYSMB_SND_CMD_MSG, header);
+    const auto publish = [](u32 publisher, const char* text) {
+        toServer(AASYSMB_PUBL_CMD_MSG,
+                 {aaMbAgentClient, 2, 0, EAaSysMbZone_Global, farClient + publisher, 0, 0x7251, 0}, text);
+    };
+    const auto giveBack = [&](u32 publisher) {
+        toServer(AASYSMB_FWD_CMD_MSG,
+                 {aaMbAgentLocal, 2, me.address(), aaMbZoneOne, farClient + publisher, 0, 0x7251, 0}, "old");
+    };
+    for (const u32 publisher : {0, 1, 2}) {
+        publish(publisher, "old");
+        EXPECT_EQ("08A1:7251 2 old", next());
+    }
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7251, me.address(), 0, EAaSysMbZone_Global));
+    EXPECT_EQ("08A2:7251 F011 ", next());
+    giveBack(0);
+    EXPECT_EQ("7251=old", next());
+    publish(1, "new");
+    EXPECT_EQ("08A1:7251 2 new|7251=new", nextSorted(2));
+    giveBack(1);
     EXPECT_EQ("nothing", next(30000));
-    // An older server gets no reports. The subscriber's node would hand over everything again after each.
-    const SAaSysMbHeader older{
-        aaMbAgentServer, aaMbOperSendStored, 2, EAaSysMbZone_Global, farClient, 0, 0x7251, 0};
-    AaSysComMsgSendC(AASYSMB_SND_CMD_MSG, &older, sizeof older, broker(), server(), 0);
-    EXPECT_EQ("7251=new", next());
-    EXPECT_EQ("nothing", next(30000));
-    // If each publisher has a publication of its own, only the reporting node repeats newer ones.
-    // It doesn't repeat the others, because that would take so long that there would always be newer ones.
-    TestUser other;
-    ASSERT_EQ(0u, publish(0x7252, other.address(), "other", 2, EAaSysMbZone_Global));
-    ASSERT_EQ(0u, publish(0x7252, me.address(), "old", 2, EAaSysMbZone_Global));
-    passOn(me);
-    subscribeFar(0x7252, 0, aaMbAgentLocal);
-    EXPECT_EQ("7252=other", next());
-    EXPECT_EQ("7252=old", next());
-    EXPECT_EQ("08A2:7252 F010 ", next());
-    const SAaSysMbHeader second = header;
-    publishFar(0x7252, "far", 2);
-    EXPECT_EQ("08A1:7252 2 far", next());
-    toServer(AASYSMB_SND_CMD_MSG, second);
-    EXPECT_EQ("nothing", next(30000));
-    ASSERT_EQ(0u, publish(0x7252, me.address(), "new", 2, EAaSysMbZone_Global));
-    EXPECT_EQ("08A1:7252 2 new", next());
-    toServer(AASYSMB_SND_CMD_MSG, second);
-    EXPECT_EQ("7252=new", next());
-    EXPECT_EQ("08A2:7252 F010 ", next());
-}
-
-TEST_F(ServerTest, RepeatsNewerTextsAlsoIfTheirNodeHasFewerThanTheServerLists)
-{
-    TestUser me, moved;
-    connectFar();
-    ASSERT_EQ(0u, publish(0x7253, moved.address(), "global", 2, EAaSysMbZone_Global));
-    ASSERT_EQ(0u, publish(0x7253, me.address(), "old", 2, EAaSysMbZone_Global));
-    passOn(me);
-    subscribeFar(0x7254, 0);
-    EXPECT_EQ("08A2:7254 0 ", next()); // now the server has sent both back to their node
-    ASSERT_EQ(0u,
-              publish(0x7253, moved.address(), "local", 2, EAaSysMbZone_Local)); // replaces the global one
-    passOn(me);
-    subscribeFar(0x7253, 0, aaMbAgentLocal);
-    EXPECT_EQ("7253=old", next());
-    EXPECT_EQ("08A2:7253 F010 ", next());
-    const SAaSysMbHeader report = header;
-    ASSERT_EQ(0u, publish(0x7253, me.address(), "new", 2, EAaSysMbZone_Global));
-    EXPECT_EQ("08A1:7253 2 new", next());
-    toServer(AASYSMB_SND_CMD_MSG, report);
-    EXPECT_EQ("7253=new", next());
+    giveBack(2);
+    EXPECT_EQ("7251=old", next());
 }
 
 TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
@@ -267,12 +229,12 @@ TEST_F(ServerTest, ANodeThatRestartsDuringItsFirstHandoverStartsAnew)
     ASSERT_EQ(0u, publish(0x724A, me.address(), "kept", 1, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x724A, 0, aaMbAgentLocal);
-    EXPECT_EQ("08A2:724A F010 |724A=kept", nextSorted(2));
+    EXPECT_EQ("08A1:724A 1 kept", next());
     publishFar(0x7249, "older", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
     EXPECT_NE(std::string::npos, next().find("=older"));
     connectFar(AASYSMB_SYNC_NOTIF_MSG); // before it has sent its list
     subscribeFar(0x724A, 0, aaMbAgentLocal);
-    EXPECT_EQ("08A2:724A F010 |724A=kept", nextSorted(2));
+    EXPECT_EQ("08A1:724A 1 kept", next());
     publishFar(0x7249, "newer", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
     EXPECT_NE(std::string::npos, next(300000).find("=newer"));
     publishFar(0x7249, "newest", EAaSysMbPublMode_KeptPerPublisher);
@@ -312,7 +274,7 @@ TEST_F(ServerTest, AnItemThatOneReceiverTakesIsDeliveredOnce)
     ASSERT_EQ(0u, publish(0x7212, me.address(), "two", 3, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x7212, 3);
-    EXPECT_EQ("08A2:7212 3 |08CB:7212 0 |7212=two", nextSorted(3));
+    EXPECT_EQ("08A1:7212 3 two|08A2:7212 3 |08CB:7212 0 ", nextSorted(3));
     ASSERT_EQ(0u, publish(0x7212, me.address(), "three", 3, EAaSysMbZone_Global));
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7212, me.address(), 0, EAaSysMbZone_Global));
     EXPECT_EQ("7212=three", next());

@@ -33,10 +33,12 @@ private:
     void store(const AaMbCommand& command);
     u32 serveAndKeep(const AaMbCommand& command);
     u32 serve(const AaMbCommand& command); // sends to the present subscribers and returns their number
+    // Sends a publication to one subscriber, or keeps it back. isLast: the subscription ends with it.
+    void deliver(const SAaSysMbHeader& publication, const void* data, TAaSysComSicad subscriber, bool isLast);
     // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
     std::list<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
     u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
-    u32 sendStored(const SAaSysMbHeader& subscription, bool local, u32 newest = 0); // newest: how many; 0: all
+    u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,

@@ -10,10 +10,9 @@
 
 namespace {
 
-SAaSysMbLocalPublication toPublication(const AaMbCommand& command)
+SAaSysMbLocalPublication toPublication(const SAaSysMbHeader& header, const void* payload)
 {
-    const SAaSysMbHeader& header = command.header;
-    const auto* data = static_cast<const u8*>(command.data);
+    const auto* data = static_cast<const u8*>(payload);
     return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
@@ -91,6 +90,11 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         else
             i = aaMbRemove(publications_, i);
     }
+    if (header.zone == aaMbZoneOne) {
+        const bool stays = subscriptions_.find(header.ch, header.msgId) != subscriptions_.end();
+        deliver(header, command.data, header.ch, !stays);
+        return AaMbStatus::Accepted;
+    }
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
     // Send the publication back if no subscriber here took it. The publisher's node gets every forward, so it
     // does this only if the server may still list an ended subscriber there.
@@ -150,7 +154,7 @@ void AaMbLocalBroker::store(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbLocalPublicationAdd";
     const SAaSysMbHeader& header = command.header;
     try {
-        SAaSysMbLocalPublication publication = toPublication(command);
+        SAaSysMbLocalPublication publication = toPublication(header, command.data);
         publication.published = published_;
         publications_.add(std::move(publication));
     } catch (const std::bad_alloc&) {
@@ -185,14 +189,8 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
             continue;
         }
-        const TAaSysComSicad subscriber = subscription.subscriber;
         const bool isOneShot = subscription.mode == EAaSysMbSubsMode_OneShot;
-        auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
-        if (!missed && !AaSysMbLocalPublicationCreateAndSendToSubscriber(
-                           header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber))
-            missed = &behind_[subscriber];
-        if (missed)
-            keepBack(*missed, {toPublication(command), isOneShot, aaMbProcessOf(subscriber)});
+        deliver(header, command.data, subscription.subscriber, isOneShot);
         ++served;
         if (isOneShot)
             i = aaMbRemove(subscriptions_, i);
@@ -200,6 +198,18 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
     }
     return served;
+}
+
+void AaMbLocalBroker::deliver(const SAaSysMbHeader& publication, const void* data, TAaSysComSicad subscriber,
+                              bool isLast)
+{
+    const auto& [agent, mode, ch, zone, publisher, size, msgId, rsv] = publication;
+    auto* missed = missedBy(subscriber, size);
+    if (!missed &&
+        !AaSysMbLocalPublicationCreateAndSendToSubscriber(msgId, data, size, rsv, publisher, subscriber))
+        missed = &behind_[subscriber];
+    if (missed)
+        keepBack(*missed, {toPublication(publication, data), isLast, aaMbProcessOf(subscriber)});
 }
 
 std::list<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
@@ -245,39 +255,25 @@ u32 AaMbLocalBroker::sendMissed()
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
-u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local, u32 newest)
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
 {
     const TAaSysComMsgId msgId = subscription.msgId;
-    u32 skipped = 0;
-    for (auto i = publications_.first(msgId); newest != 0 && publications_.has(i, msgId); ++i)
-        skipped += (i->second.zone == EAaSysMbZone_Local) == local;
-    skipped -= std::min(skipped, newest);
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
-        const SAaSysMbLocalPublication& publication = i->second;
-        if ((publication.zone == EAaSysMbZone_Local) != local) {
+        const auto& [publisher, id, zone, mode, rsv, data, published] = i->second;
+        if ((zone == EAaSysMbZone_Local) != local) {
             ++i;
             continue;
         }
-        if (skipped != 0) {
-            --skipped;
-            ++i;
-            continue;
-        }
-        auto* missed = missedBy(subscription.sicad, u32(publication.data.size()));
-        if (!missed &&
-            !AaSysMbLocalPublicationCreateAndSendToSubscriber(
-                msgId, publication.data.data(), u16(publication.data.size()),
-                readableBy(subscription, publication.rsv), publication.publisher, subscription.sicad))
-            missed = &behind_[subscription.sicad];
-        if (missed) {
-            AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All,
-                             aaMbProcessOf(subscription.sicad)};
-            later.rsv = readableBy(subscription, publication.rsv);
-            keepBack(*missed, std::move(later));
-        }
+        const TAaSysComSicad subscriber = subscription.sicad;
+        const SAaSysMbHeader header = {
+            0, mode, subscriber, aaMbZoneOne, publisher, u16(data.size()), id, readableBy(subscription, rsv)};
+        // If the pool has no room for the way through the server, the subscriber gets the publication later.
+        if (subscription.oper != aaMbOperReturnStored ||
+            !server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, data.data()))
+            deliver(header, data.data(), subscriber, subscription.oper != EAaSysMbSubsMode_All);
         ++sent;
-        if (publication.mode == EAaSysMbPublMode_KeptUntilTaken) {
+        if (mode == EAaSysMbPublMode_KeptUntilTaken) {
             untakenIds_.erase(msgId);
             i = aaMbRemove(publications_, i);
         } else {

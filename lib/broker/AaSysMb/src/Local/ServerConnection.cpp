@@ -153,6 +153,7 @@ AaMessage AaMbServerConnection::indication(u32 ch) const
 {
     SAaSysMbHeader header = {};
     header.agent = aaMbAgentLocal;
+    header.oper = aaMbOperReturnStored;
     header.ch = ch;
     header.sicad = localAddress_;
     header.msgId = AASYSMB_SYNC_NOTIF_MSG; // the handover will end with a list of the items
@@ -259,8 +260,6 @@ void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notificati
 {
     if (isServerOnline() && watch_.isGone(notification))
         missServer();
-    else if (publications_.find(notification.sender, notification.messageId) != publications_.end())
-        watch_.noteLoss(); // the next handover makes the server forward it again
 }
 
 void AaMbServerConnection::missServer()

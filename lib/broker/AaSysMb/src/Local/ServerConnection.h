@@ -46,12 +46,6 @@ public:
     // Returns the command that this one answers, and before it the older commands, which are lost.
     AaMbSentOn::Items takeUpTo(const AaMbCommand& answer) { return sentOn_.takeUpTo(answer); }
     void noteLoss() { watch_.noteLoss(); }
-    // Call before sending publications to another node. Undelivered ones then count as a loss.
-    void listen()
-    {
-        if (!isOnThisNode())
-            watch_.listen(localAddress_);
-    }
     // Sends a command to the server.
     bool sendCommand(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr);
 

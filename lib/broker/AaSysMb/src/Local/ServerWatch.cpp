@@ -12,10 +12,11 @@ namespace {
 constexpr u32 periodUs = 1000000;
 // A stalled server gets fewer questions, because they take room in its socket that commands need.
 constexpr u32 silentPeriodUs = 4000000;
-constexpr u32 silentFrom = 3;       // unanswered questions
-constexpr u32 goneFrom = 10;        // unanswered questions, about 30 s
-constexpr u32 calmFrom = 3;         // answers without a loss, so that the next handover is not lost as well
-constexpr u32 countingUs = 1100000; // some servers update their run time only once a second
+constexpr u32 silentFrom = 3; // unanswered questions
+constexpr u32 goneFrom = 10;  // unanswered questions, about 30 s
+constexpr u32 calmFrom = 3;   // answers without a loss, so that the next handover is not lost as well
+constexpr u64 longestGap = 15 * aaSecond; // a link that always loses a little is never calm
+constexpr u32 countingUs = 1100000;       // some servers update their run time only once a second
 
 u64 microsecondsFrom(u64 earlier, u64 later)
 {
@@ -30,11 +31,10 @@ void AaMbServerWatch::start(bool isForeign)
     asked_ = known_ = aaNow();
     knownRunUs_ = 0;
     unanswered_ = 0;
-    heardSeqId_ = seqId_;
     arrived_ = 1;
     lost_ = calmAnswers_ = 0;
     isCounted_ = false;
-    isMissing_ = hasGap_ = false;
+    missingSince_ = 0;
 }
 
 u32 AaMbServerWatch::timeToAsk() const
@@ -62,13 +62,14 @@ bool AaMbServerWatch::isSilent() const
 
 void AaMbServerWatch::noteLoss()
 {
-    isMissing_ = true;
+    if (missingSince_ == 0)
+        missingSince_ = aaNow();
     calmAnswers_ = 0;
 }
 
 bool AaMbServerWatch::isGapOver() const
 {
-    return isMissing_ && calmAnswers_ >= calmFrom;
+    return missingSince_ != 0 && (calmAnswers_ >= calmFrom || aaNow() - missingSince_ > longestGap);
 }
 
 void AaMbServerWatch::listen(TAaSysComSicad self)
@@ -109,7 +110,6 @@ bool AaMbServerWatch::isSameServer(void* answer)
         start.head.sent = aaSwap(start.head.sent);
         start.head.received = aaSwap(start.head.received);
     }
-    hasGap_ |= start.head.seqId != std::exchange(heardSeqId_, start.head.seqId) + 1;
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
         runUs == 0) {
@@ -134,9 +134,7 @@ bool AaMbServerWatch::isSameServer(void* answer)
 void AaMbServerWatch::compare(u32 sent, u32 received)
 {
     const u32 lost = sent != 0 ? sent - arrived_ + askedSent_ - received : 0; // older servers do not count
-    // If a question was lost, publications to subscribers on other nodes may be lost as well.
-    const bool hasGap = std::exchange(hasGap_, false);
-    const bool isNew = std::exchange(lost_, lost) != lost || hasGap;
-    isMissing_ |= isNew;
-    calmAnswers_ = isNew ? 0 : calmAnswers_ + 1;
+    ++calmAnswers_;
+    if (std::exchange(lost_, lost) != lost)
+        noteLoss();
 }

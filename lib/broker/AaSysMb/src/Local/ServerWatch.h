@@ -16,7 +16,6 @@ public:
     void ask(TAaSysComSicad server, TAaSysComSicad self);
     bool isGone(const SAaSysComCommErrorNotif& notification) const;
     bool isSilentForLong() const;
-    void listen(TAaSysComSicad self); // for reports of undelivered messages, until the next answer
     void stopListening();
     // Returns false if the server has restarted since its last answer or since the connection.
     bool isSameServer(void* answer);
@@ -26,22 +25,22 @@ public:
     void countSentAnew() { sent_ = 1; }
     void countArrivedAnew() { arrived_ = 1; }
     void noteLoss();        // a loss that the counts may not show
-    bool isGapOver() const; // commands were lost, but none in the last three seconds
+    bool isGapOver() const; // commands were lost, and it is time to hand over again
     bool isSilent() const;
     u64 answeredQuestion() const { return answered_; }
 
 private:
+    void listen(TAaSysComSicad self);     // for reports of undelivered messages, until the next answer
     void compare(u32 sent, u32 received); // as the server counts them
 
     u64 asked_ = 0, answered_ = 0;   // times of the last question and of the last answered one
     u64 known_ = 0, knownRunUs_ = 0; // at the time known_, the server had run for at least knownRunUs_
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
-    u32 heardSeqId_ = 0;
-    bool hasGap_ = false;                        // a question or its answer was lost
     u32 arrived_ = 1, sent_ = 1, askedSent_ = 1; // commands, including the connection
     u32 lost_ = 0;
-    bool isMissing_ = false, isCounted_ = false;
+    u64 missingSince_ = 0; // 0: nothing is missing
+    bool isCounted_ = false;
     u32 calmAnswers_ = 0; // since the last loss
     bool isForeign_ = false;
     TAaSysComSicad listener_ = 0;

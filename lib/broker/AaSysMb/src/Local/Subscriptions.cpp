@@ -46,29 +46,13 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
                   function, header.zone, header.msgId, header.sicad, header.oper, sender);
         return;
     }
-    const bool own = aaMbIsOwnNode(header.sicad);
-    if (own && header.oper == aaMbOperReportStored) {
-        SAaSysMbHeader report = header;
-        report.rsv = 0;
-        if (server_.isOnline()) // otherwise, the next handover makes the server ask for them again
-            server_.sendCommand(AASYSMB_SND_CMD_MSG, report);
-        return;
-    }
-    if (!own || header.oper == aaMbOperSendStored) {
-        server_.listen();
+    if (!aaMbIsOwnNode(header.sicad)) {
         if (header.oper != EAaSysMbSubsMode_NewOnly)
-            sendStored(header, false, header.oper == aaMbOperReportStored ? header.size : 0);
-        if (header.oper == aaMbOperReportStored) {
-            // The report goes the same way as these publications, and so arrives after them.
-            SAaSysMbHeader report = header;
-            report.agent = aaMbAgentLocal;
-            report.size = AaSysComSicadGetNid(server_.localAddress());
-            AaMessage(aaMbCreate(AASYSMB_SND_CMD_MSG, report,
-                                 AaSysComSicadGet(AASYSMB_LOCAL_CPID, AaSysComSicadGetNid(header.sicad))))
-                .send(server_.localAddress());
-        }
+            sendStored(header, false);
         return;
     }
+    if (header.oper > EAaSysMbSubsMode_OneShot)
+        return; // an older node reports that it has sent its stored publications
     const u32 process = aaMbProcessOf(header.sicad);
     if (isSubscribed(command))
         return;
