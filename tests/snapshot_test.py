@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import glob, io, lzma, os, re, resource, subprocess, sys, tarfile, zipfile
+import glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Dialogue, dialogue, unpack, words
@@ -112,18 +112,24 @@ class Protocol(SnapshotCase):
 
 class LogCommand(SnapshotCase):
     def test_what_another_collector_is_fetching_comes_when_it_has_finished(self):
+        """The second time, it finishes just after the server has refused the command."""
         self.offer("late.txt")
         self.connect()
-        self.assertEqual((FROZEN, 1), self.freeze(0))
-        with Operator() as operator:
-            operator.connection.sendall(b"log -c minor -z /ram/late.zip\r\n")
-            output = b""
-            while b"prepare failed with status 3!" not in output:
-                output += operator.connection.recv(65536)
-            self.collector.send(self.server, STOP)
-            receive(operator.connection, PROMPT)
-        with zipfile.ZipFile(here("/ram/late.zip")) as archive:
-            self.assertEqual(b"late.txt", archive.read("1011_late.txt"))
+        servers, process = len(self.collector.servers()), int(self.application.greeting)
+        for line, count, is_halted in ((b"prepare failed with status 3!", 1, False), (b"Request file preparation", servers, True)):
+            self.assertEqual((FROZEN, 1), self.freeze(0))
+            with Operator() as operator:
+                if is_halted:
+                    os.kill(process, signal.SIGSTOP)
+                operator.connection.sendall(b"log -c minor -z /ram/late.zip\r\n")
+                output = b""
+                while output.count(line) < count:
+                    output += operator.connection.recv(65536)
+                self.collector.send(self.server, STOP)
+                os.kill(process, signal.SIGCONT)
+                receive(operator.connection, PROMPT)
+            with zipfile.ZipFile(here("/ram/late.zip")) as archive:
+                self.assertEqual(b"late.txt", archive.read("1011_late.txt"))
 
     def test_a_file_that_cannot_be_prepared_costs_no_long_wait(self):
         self.offer("prepare5")

@@ -110,12 +110,9 @@ void Collection::forgetGone(bool inquires)
 void Collection::converse()
 {
     for (u32 silentSeconds = 0; !filesOf_.empty();) {
-        if (const AaMessage answer = own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG,
-                                                  AATRBL_SELECTIVE_SNAPSHOT_START_RESP_MSG},
-                                                 oneSecond)) {
-            answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer)
-            : answer.id() == AATRBL_FILE_STORE_RESP_MSG ? onStored(answer)
-                                                        : onListed(answer);
+        if (const AaMessage answer =
+                own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG}, oneSecond)) {
+            answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer) : onStored(answer);
             silentSeconds = 0;
         } else if (++silentSeconds >= patienceSeconds) {
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
@@ -138,16 +135,9 @@ void Collection::askRefusingAgain()
             begin(server);
         converse();
     }
-}
-
-void Collection::onListed(const AaMessage& answer)
-{
-    const TAaSysComSicad server = answer.sender();
-    if (!filesOf_.contains(server) || !aaPayloadNumber(answer, offsetof(SAaTrblListing, last)))
-        return;
-    end(server); // ends the transfer that the listing started
-    if (aaPayloadNumber(answer) == EAaTrblListingStatus_Busy)
-        refusing_.insert(server);
+    for (const TAaSysComSicad server : refusing_)
+        say_("Not all of node 0x%X was collected, client 0x%X has another collector", aaSysComNid(server),
+             server);
 }
 
 void Collection::begin(TAaSysComSicad server)
@@ -178,18 +168,23 @@ void Collection::onPrepared(const AaMessage& answer)
         filesOf_[server].frozen = aaPayloadNumber(answer, offsetof(SAaTrblFilePrepareResp, fileCount));
         return requestStore(server);
     }
-    // A server that has another collector answers as if a file had failed. Only a listing shows the
-    // difference, and a node without a broker may not support one.
-    if (status != EAaTrblStatus_NoFiles && options_.detect) {
-        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
-        send(AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, options_.coverage, server);
-    } else {
-        end(server);
+    if (std::exchange(filesOf_[server].isProbed, true)) {
+        if (status == EAaTrblStatus_Error)
+            refusing_.insert(server);
+        filesOf_.erase(server); // without a notice, which could end another collector's transfer
+        return;
     }
     if (status == EAaTrblStatus_NoFiles)
         say_("Client node 0x%x has no files", node);
     else
         say_("Client node 0x%x file prepare failed with status %d!", node, status);
+    // The status is the same if the server has another collector and if a file cannot be prepared. Only in
+    // the second case, there is a transfer of this collector, and an empty selection ends it without an
+    // error. A node without a broker may not support selections.
+    if (status != EAaTrblStatus_NoFiles && options_.detect)
+        send(AATRBL_SELECTIVE_FILE_PREP_REQ_MSG, SAaTrblSelection{options_.coverage}, server);
+    else
+        end(server);
 }
 
 void Collection::onStored(const AaMessage& answer)
@@ -260,23 +255,22 @@ std::string Collection::localName(TAaSysComNid node, const std::string& logicalN
 void Collection::requestStore(TAaSysComSicad server)
 {
     Progress& progress = filesOf_[server];
-    send(AATRBL_FILE_STORE_REQ_MSG, progress.offered == 0, server,
-         std::exchange(progress.isLastHere, false) ? 0 : EAaTrblStepFlag_NotFetched);
+    const u32 flags = std::exchange(progress.isLastHere, false) ? 0 : EAaTrblStepFlag_NotFetched;
+    send(AATRBL_FILE_STORE_REQ_MSG, SAaTrblStep{progress.offered == 0, flags}, server);
     say_("Request file %d store for node 0x%X", progress.offered, aaSysComNid(server));
 }
 
 void Collection::end(TAaSysComSicad server)
 {
-    send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server,
-         filesOf_[server].isLastHere ? 0 : EAaTrblStepFlag_NotFetched);
+    const u32 flags = filesOf_[server].isLastHere ? 0 : EAaTrblStepFlag_NotFetched;
+    send(AATRBL_TRANSF_STOP_NOTIF_MSG, SAaTrblStep{0, flags}, server);
     filesOf_.erase(server);
 }
 
-void Collection::send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags)
+template <class T>
+void Collection::send(TAaSysComMsgId id, const T& payload, TAaSysComSicad server)
 {
-    AaMessage message =
-        flags ? AaMessage::with(id, SAaTrblStep{word, flags}, server) : AaMessage::with(id, word, server);
-    if (!own_->send(std::move(message)))
+    if (!own_->send(AaMessage::with(id, payload, server)))
         print.err("%s: AaSysComMsgCreate failed, requestHnd=NULL!", "AaTrblShellCommand");
 }
 

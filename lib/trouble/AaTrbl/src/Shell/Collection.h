@@ -36,6 +36,7 @@ private:
         AaSysComClient server;
         u32 inquiriesMissed = 0; // in a row
         u32 frozen = 0, offered = 0;
+        bool isProbed = false;   // whether the server has another collector
         bool isLastHere = false; // the last offered file was fetched
         std::string missing;     // names of files that were not fetched
         std::string outside;     // paths of fetched files that are not in the archive
@@ -49,13 +50,13 @@ private:
     void begin(TAaSysComSicad server);
     void onPrepared(const AaMessage& answer);
     void onStored(const AaMessage& answer);
-    void onListed(const AaMessage& answer);
     std::string localName(TAaSysComNid node, const std::string& logicalName);
     void requestStore(TAaSysComSicad server);
     void tellResult(TAaSysComSicad server) const;
     void tellArchive() const;
     void end(TAaSysComSicad server);
-    void send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags = 0);
+    template <class T>
+    void send(TAaSysComMsgId id, const T& payload, TAaSysComSicad server);
 
     const CollectionOptions& options_;
     const AaShellLines& say_;
