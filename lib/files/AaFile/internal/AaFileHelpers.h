@@ -45,3 +45,12 @@ struct AaFileEntries {
     ~AaFileEntries() { AaFileFreeListDirArray(&array); }
     std::span<SAaFileDirNode*> all() const { return {array, count}; }
 };
+
+// While such an object exists, only their owner can read the files that this thread creates.
+struct AaFilePrivacy {
+    AaFilePrivacy() { isActive = true; }
+    ~AaFilePrivacy() { isActive = false; }
+    AaFilePrivacy(const AaFilePrivacy&) = delete;
+
+    inline static constinit thread_local bool isActive = false;
+};

@@ -1,5 +1,6 @@
 // One run of the command "log". It fetches the files of tech-log servers into "/ram" or a zip.
 #pragma once
+#include "AaFileHelpers.h"
 #include "AaShellLines.h"
 #include "AaSysComAsk.h"
 #include "AaSysComClient.h"
@@ -60,6 +61,7 @@ private:
 
     const CollectionOptions& options_;
     const AaShellLines& say_;
+    const AaFilePrivacy privacy_; // the files may contain cores
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, Progress> filesOf_; // the servers that are not finished
     std::set<TAaSysComSicad> refusing_;          // these have another collector
