@@ -382,6 +382,13 @@ class Tar(FileTest):
             self.assertEqual(0, self.unpack(f"/ffs/{number}", ("x/y/z", *folder), *before))
             self.assertEqual((result, None), (self.unpack(f"/ffs/{number}", *members), get("/ffs/evil")), number)
 
+    def test_a_link_below_more_folders_than_the_process_can_open_leads_no_member_out(self):
+        self.files = self.caller("prlimit", "--nofile=100")
+        native("/ffs/in").mkdir()
+        link = "d/" * 100 + "link"
+        self.assertEqual(0, self.unpack("/ffs/in", (link, tarfile.SYMTYPE, str(native("/ffs")))))
+        self.assertEqual((-1, None), (self.unpack("/ffs/in", (link + "/evil",)), get("/ffs/evil")))
+
     def test_a_backup_returns_through_a_link_to_another_volume(self):
         put("/ffs/config/x", b"saved")
         native("/ram/base").mkdir()

@@ -59,20 +59,26 @@ std::string takeName(std::string_view& line)
 using Link = std::pair<std::string, std::string>; // place and target
 
 // Calls take for each link below the folder. Returns true if there are links, and if a folder could not be
-// read.
-bool visitLinks(const std::string& folder, std::filesystem::directory_options options, auto take)
+// read. Opens one folder at a time, because archives may nest more folders than this process can open.
+bool visitLinks(const std::string& folder, auto take)
 {
     if (folder == "/")
         return false;
-    std::error_code unread, gone;
     bool hasLink = false;
-    std::filesystem::recursive_directory_iterator entry(folder, options, unread);
-    for (; !unread && entry != end(entry); entry.increment(unread))
-        if (entry->is_symlink(gone)) {
-            hasLink = true;
-            take(Link(entry->path(), read_symlink(entry->path(), gone)));
-        }
-    return unread || hasLink;
+    for (std::vector unvisited{folder}; !unvisited.empty();) {
+        std::error_code unread, gone;
+        std::filesystem::directory_iterator entry(unvisited.back(), unread);
+        unvisited.pop_back();
+        for (; !unread && entry != end(entry); entry.increment(unread))
+            if (entry->is_symlink(gone)) {
+                hasLink = true;
+                take(Link(entry->path(), read_symlink(entry->path(), gone)));
+            } else if (entry->is_directory(gone)) {
+                unvisited.push_back(entry->path());
+            }
+        hasLink |= bool(unread);
+    }
+    return hasLink;
 }
 
 // Returns whether all members may be unpacked. AaFileEnclosure has the rule.
@@ -114,17 +120,15 @@ bool unpack(const char* function, const std::string& archive, int input, u32 off
     const TarCommand command{
         function, {"tar", gzip ? "-xzf" : "-xf", archive, "-C", folder}, input, nullptr, alone.descriptor()};
     const auto isAtOffset = [&] { return input < 0 || lseek(input, offset, SEEK_SET) == off_t(offset); };
-    using enum std::filesystem::directory_options;
     std::set<Link> own; // links that were made on the node
     const auto note = [&](const Link& link) {
         if (!aaFileIsLinkOfArchive(link.first))
             own.insert(link);
     };
-    if (visitLinks(folder, none, note) &&
-        !(isAtOffset() && staysInside(archive.c_str(), input, gzip, folder)))
+    if (visitLinks(folder, note) && !(isAtOffset() && staysInside(archive.c_str(), input, gzip, folder)))
         return false;
     const bool isUnpacked = isAtOffset() && command.run();
-    visitLinks(folder, skip_permission_denied, [&](const Link& link) {
+    visitLinks(folder, [&](const Link& link) {
         if (!own.contains(link))
             aaFileMarkLinkOfArchive(link.first);
     });
