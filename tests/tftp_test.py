@@ -1,8 +1,9 @@
 """TFTP: the node's server and the client calls against real programs, and with peers that break the protocol."""
-import os, select, socket, struct, subprocess, sys
+import os, select, socket, struct, subprocess, sys, tarfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from filecalls import Caller as Files
 from node import PATIENCE, log, peer, run, text, wait_for
 from transfer import Caller, TransferCase, here, make, set_in_daemon
 
@@ -76,6 +77,12 @@ class Server(TransferCase):
     def test_first_answers(self):
         data = make(here("/ram/first"), 600)
         os.mkfifo(here("/ram/fifo"))
+        here("/ram/made").symlink_to(here("/"))
+        with tarfile.open(here("/ram/t"), "w") as tar:
+            tar.add(here("/ram/made"), "brought")
+        files = Files()
+        self.assertEqual((0, 0), (files.AaFileTarExtract("/ram/t", "/ram"), files.end()))
+        self.assertEqual(-5, self.call("get", 0x1011, "/ram/brought/early.xml", "/ram/new"))  # by SicFtp
         for request, expected in (
                 (texts(RRQ, "/ram/first", "octet", "blksize", 1428), texts(OACK, "blksize", 1428)),
                 *((texts(RRQ, "/ram/first", "octet", "blksize", size), packet(DATA, 1, data[:512]))
@@ -85,6 +92,9 @@ class Server(TransferCase):
                 (texts(RRQ, "/ram/fifo", "octet"), packet(ERROR, 1)), (texts(WRQ, "/ram/fifo", "octet"), packet(ERROR, 2)),
                 (texts(RRQ, "/ram/../early.xml", "octet"), packet(ERROR, 2)),
                 (texts(WRQ, "/ram/../new", "octet"), packet(ERROR, 2)),
+                (texts(RRQ, "/ram/made/early.xml", "octet"), packet(DATA, 1)),
+                (texts(RRQ, "/ram/brought/early.xml", "octet"), packet(ERROR, 2)),
+                (texts(WRQ, "/ram/brought/new", "octet"), packet(ERROR, 2)),
                 (texts(WRQ, "/ram/no/new", "octet"), packet(ERROR, 1)), (packet(ACK, 1), packet(ERROR, 4))):
             with self.subTest(request):
                 client = Peer(self)

@@ -41,10 +41,10 @@ inline AaFileWriteLock aaTransferLock(const char* path)
     return AaFileWriteLock(aaNativePath(path), false);
 }
 
-// Returns whether a component of the path is "..".
-bool aaTransferPathClimbs(std::string_view path);
-// Returns the normalised native path. Returns an empty text for an unknown volume, and for a path that
-// contains "..".
+// Returns whether the path contains "..", or a link from an archive leads it out of its volume.
+bool aaTransferLeavesVolume(const std::string& path);
+// Returns the normalised native path. Returns an empty text for an unknown volume, and for a path that leaves
+// its volume.
 std::string aaTransferResolve(const char* path);
 
 inline u32 aaTransferSetting(const char* tag, u32 fallback)

@@ -1,4 +1,5 @@
 #include "AaFileTransfer.h"
+#include "AaFileEnclosure.h"
 #include "AaFileVolumes.h"
 #include <filesystem>
 
@@ -20,18 +21,20 @@ bool AaTransferFile::write(std::span<const u8> bytes) const
     return bytes.empty() || AaFileWrite(bytes.data(), 1, bytes.size(), get()) == bytes.size();
 }
 
-bool aaTransferPathClimbs(std::string_view path)
+bool aaTransferLeavesVolume(const std::string& path)
 {
     for (size_t begin = 0, end; begin < path.size(); begin = end + 1) {
         end = std::min(path.find_first_of("/\\", begin), path.size());
-        if (path.substr(begin, end - begin) == "..")
+        if (path.compare(begin, end - begin, "..") == 0)
             return true;
     }
-    return false;
+    AaFilePlace place;
+    return !path.empty() && aaFileParsePrefix(path.c_str(), place) &&
+           !AaFileEnclosure(place.mountPath).holds(place.relative);
 }
 
 std::string aaTransferResolve(const char* path)
 {
-    const AaFileText native(aaTransferPathClimbs(path) ? nullptr : AaFileGetAbsPath(path));
+    const AaFileText native(aaTransferLeavesVolume(path) ? nullptr : AaFileGetAbsPath(path));
     return native ? std::filesystem::path(native.get()).lexically_normal().string() : std::string();
 }

@@ -110,7 +110,7 @@ Result aaFileFtpClient_CloseSessionHndl(SessionRequest& request, Response&)
 
 bool climbs(const char* function, const char* path)
 {
-    const bool climbs = aaTransferPathClimbs(path);
+    const bool climbs = aaTransferLeavesVolume(path);
     if (climbs)
         print.err("%s(): path \"%s\" leaves its volume!", function, path);
     return climbs;

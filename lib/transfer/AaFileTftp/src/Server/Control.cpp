@@ -192,7 +192,7 @@ void Control::handleRequest(const Datagram& datagram)
         TFTP_TRACE("%s(): Address %s not on whitelist.", function, Address{client.host}.text().c_str());
         return refuse(client, Error::AccessViolation);
     }
-    if (aaTransferPathClimbs(name)) {
+    if (aaTransferLeavesVolume(name)) {
         print.wrn("%s(): file name %s from %s leaves its volume!", function, name.c_str(),
                   client.text().c_str());
         return refuse(client, Error::AccessViolation);
