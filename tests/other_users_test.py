@@ -1,5 +1,5 @@
 """Another local user, who is in none of the node's groups, cannot read or disturb the node."""
-import glob, os, subprocess, sys, unittest
+import glob, os, pathlib, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, Application, log, run, text, wait_for
@@ -20,6 +20,9 @@ class OtherUsers(unittest.TestCase):
         self.assertTrue(wait_for(lambda: f"{RAT_FILE} is not applied" in log()))
         os.unlink(RAT_FILE)
         subprocess.run(words, check=True)
+        os.chmod(RAT_FILE, 0o666)
+        self.assertEqual((["-"], 0), Application("tags", "get", "t.rat").end())
+        os.chmod(RAT_FILE, 0o644)
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
 
     def test_what_another_user_may_not_even_read(self):
@@ -29,13 +32,20 @@ class OtherUsers(unittest.TestCase):
             self.assertEqual(0, os.stat(path).st_mode & 0o007, path)
 
     def test_names_in_shared_memory_cannot_be_blocked_by_another_user(self):
-        """The other user has already made all names that the node needs in /dev/shm, and holds the node's lock."""
+        """The other user has already made all names that the node needs in /dev/shm, and holds the node's lock:
+        this name is a link to a file of root that all users may write."""
         names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")
                  if "node1" in name and "SOCKET" not in name]  # the names of sockets contain thread ids
         self.assertLess(50, len(names))
         names.remove(folder := min(names))  # this name becomes a folder; the daemon has to replace it
+        names.remove("qoxd-0-second.lock")
+        writable = pathlib.Path("/dev/shm/writable")
+        writable.touch()
+        writable.chmod(0o666)
+        self.addCleanup(writable.unlink)
         code = f"""import fcntl, os, sys
 os.mkdir("/dev/shm/{folder}")
+os.link("{writable}", "/dev/shm/qoxd-0-second.lock")
 for name in {names}:
     with open("/dev/shm/" + name, "wb") as file:
         file.write(bytes(4096))

@@ -10,9 +10,16 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+// Whether other users may write the file. They can give such a file of root one of our names by a hard link.
+// In a sticky folder, they cannot replace our files.
+inline bool aaIsOpenToAll(const struct stat& file)
+{
+    return (file.st_mode & (S_IWOTH | S_ISVTX)) == S_IWOTH;
+}
+
 inline bool aaIsOwnFile(const struct stat& file)
 {
-    return file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid();
+    return (file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid()) && !aaIsOpenToAll(file);
 }
 
 // Whether a process of the node may have created the file. A process that has taken another user's rights
@@ -22,10 +29,10 @@ inline bool aaIsOfNode(uid_t user, gid_t group)
     return user == 0 || user == getuid() || user == geteuid() || group == getegid();
 }
 
-// Opens our own file of this name, or creates it. If the file belongs to another user, it is removed or
-// renamed first. open and create return true on success, otherwise false with the reason in errno; create
-// must fail if the name exists. Returns false with EPERM if the file belongs to another user and this process
-// may not remove it.
+// Opens our own file of this name, or creates it. If the file belongs to another user or is open to all, it
+// is removed or renamed first. open and create return true on success, otherwise false with the reason in
+// errno; create must fail if the name exists. Returns false with EPERM if this process may not remove the
+// file.
 template <class Open, class Create>
 bool aaTakeName(const char* path, Open open, Create create)
 {
@@ -36,7 +43,7 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != EEXIST && errno != EADDRINUSE)
                 return false;
-        } else if (aaIsOfNode(file.st_uid, file.st_gid)) {
+        } else if (aaIsOfNode(file.st_uid, file.st_gid) && !aaIsOpenToAll(file)) {
             if (open())
                 return true;
             if (errno != ENOENT)

@@ -36,7 +36,8 @@ static void setMode(u32 mode, const char* function)
     print.err("%s: QOX %s early configuration failed. Exiting application !!! ", function,
               mode == EAaStartupMode_Ce ? "CE" : "EE");
     // After a stop, the print above has no effect.
-    fprintf(stderr, "%s: %s: the services start once in a process\n", program_invocation_short_name, function);
+    fprintf(stderr, "%s: %s: the services start once in a process\n", program_invocation_short_name,
+            function);
     _exit(1);
 }
 
@@ -71,7 +72,9 @@ static void readRatFile()
     if (S_ISREG(file.st_mode) && aaIsOwnFile(file))
         AaConfigTagReadFile(ratFile);
     else
-        print.err("%s is not applied: it has to be a regular file of root or of the own user", ratFile);
+        print.err("%s is not applied: it has to be a regular file of root or of the own user, not writable "
+                  "for others",
+                  ratFile);
 }
 
 // Stores the daemon's previous mask for the applications, so that the daemon's own mask does not limit them.
