@@ -67,6 +67,9 @@ def outside(build, count, command):
         def end(*_):
             while open_end:
                 os.close(open_end.pop())
+                # If a user's program was stopped, so was its nsenter. It would never collect the program's exit code, and
+                # the kernel waits for that.
+                subprocess.run(["pkill", "-KILL", "--runstates", "T", "-f", f"^nsenter .*/{os.path.basename(root)}/"])
 
         signal.signal(signal.SIGINT, signal.SIG_IGN)
         inner = subprocess.Popen([*seal, sys.executable, __file__, "--inside", build, root, str(count),
@@ -75,12 +78,8 @@ def outside(build, count, command):
         for number in (signal.SIGTERM, signal.SIGHUP) + (() if command else (signal.SIGINT,)):
             signal.signal(number, end)
         write_init_file(root, inner.pid)
-        while True:
-            try:
-                code = inner.wait()
-                return code if code >= 0 else 128 - code
-            except InterruptedError:
-                pass
+        code = inner.wait()
+        return code if code >= 0 else 128 - code
     finally:
         shutil.rmtree(root, ignore_errors=True)
 

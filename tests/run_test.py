@@ -152,6 +152,16 @@ class Run(unittest.TestCase):
         os.killpg(process.pid, signal.SIGTERM)  # like the command timeout
         self.assertEqual(("", ""), process.communicate(timeout=45 * PATIENCE))
 
+    def test_a_suspended_program_does_not_keep_the_node(self):
+        process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
+        self.assertIn("node1 is up", process.stdout.readline())
+        program = subprocess.Popen([f"{BUILD}/{runs_of(process)[0]}/node1/enter", "sh", "-c", "kill -STOP $$"])
+        os.waitpid(program.pid, os.WUNTRACED)
+        process.send_signal(signal.SIGINT)
+        self.assertEqual(0, process.wait(timeout=45 * PATIENCE))
+        program.wait()
+        process.stdout.close()
+
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
