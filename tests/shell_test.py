@@ -98,6 +98,18 @@ class Shell(unittest.TestCase):
             self.assertEqual(PROMPT, receive(operator, PROMPT))
             operator.close()
 
+    def test_only_scripts_that_still_wait_are_served_later(self):
+        with Operator():
+            scripts = [socket.create_connection(("127.0.0.1", 15007)) for _ in range(2)]
+            for script, key in zip(scripts, ("0x1009A", "0x1009B")):
+                script.sendall(f"rad -w {key} 1\r\n".encode())
+                script.shutdown(socket.SHUT_WR)  # like nc -N
+            scripts[1].close()
+            time.sleep(5.5)
+        self.assertIn(b"succesfully", receive(scripts[0]))
+        scripts[0].close()
+        self.assertEqual(["0x1009A"], re.findall("0x1009[AB]", ask("rad -a")))
+
     def test_commands_from_a_file(self):
         with open(f"{os.environ['QOX_NODE']}/ram/commands.txt", "w") as file:
             file.write("\n help -s -c quit\nhelp@QOX\n" + "help -h".rjust(253) + "\n" + "help -s -c  quit\n".rjust(600) +

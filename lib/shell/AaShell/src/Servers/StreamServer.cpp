@@ -9,6 +9,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace std::chrono_literals;
+
 namespace {
 constexpr char step[] = "AaShellRouterStreamSrv";
 constexpr char farewell[] = "Terminating session. Bye ...\r\n"; // sent with its NUL
@@ -37,21 +39,31 @@ bool prompt(i32 connection)
     return false;
 }
 
+// Whether the line waited while another terminal was served, and its sender has left since. The sender's
+// machine then answers the prompt with a reset.
+bool isAbandoned(i32 connection)
+{
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(connection, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           info.tcpi_last_data_recv > 5000 &&
+           aaShellWaitInCommand(-1, 0, aaShellWithin(100ms)) == EShellWait_AskerGone;
+}
+
 void serve(i32 connection)
 {
     print.dbg("%s: Connection created successfuly", step);
     ConnectionOutput output(connection);
     while (prompt(connection)) {
-        char line[shellLineSize + 1];
+        char line[shellLineSize + 1] = "";
         const i32 length = aaShellGetCmd(connection, line, shellLineSize);
-        if (length > 0)
-            line[length] = 0;
-        if (length == EShellWait_Stop || (length > 0 && AaShellCommandRoute(line) == shellQuit)) {
+        const bool isStopping = length == EShellWait_Stop;
+        if (!isStopping && (length <= 0 || isAbandoned(connection)))
+            break;
+        if (isStopping || AaShellCommandRoute(line) == shellQuit) {
             AaShellPrintData(farewell, sizeof farewell);
             break;
         }
-        if (length <= 0)
-            break;
     }
     print.dbg("%s: Connection quit", step);
 }
