@@ -5,7 +5,7 @@
 #include <string_view>
 
 struct AaRadParameter {
-    u32 key;
+    u32 key; // domain and index; RadDomains.cpp (in AaStartup) has the sizes of the domains
     std::string_view name;
     u32 defaultValue = 0;
 };
