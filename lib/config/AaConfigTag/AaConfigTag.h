@@ -54,8 +54,8 @@ AA_API EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* val
 AA_API EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 length);
 AA_API EAaConfigRet AaConfigTagPublicDelete(const char* name);
 
-/* Persistent tags: public tags that are also stored in the persistent tag file. Each call waits for the
-   disk. On a full disk it fails, but the tag has the new value until the node restarts. */
+/* Persistent tags: public tags that are also stored in a file. Their texts must not contain '<'. Each call
+   waits for the disk. On a full disk it fails, but the tag has the new value until the node restarts. */
 AA_API EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value);

@@ -29,11 +29,12 @@ std::set<Id>& withdrawn = *new std::set<Id>;
 std::map<TAaSysComSicad, std::vector<Id>>& doubted = *new std::map<TAaSysComSicad, std::vector<Id>>;
 u64 doubtedAt = 0;
 
-// Touched by the registry's EU alone: offers as a collector knows them, which this registry knows better, and
-// when the last correction was published, 0 once one of its messages has come back. So all processes together
-// are no faster than the brokers. The first claim waits as long as a correction that does not come back.
+// Offers about which other registries may be wrong: those of ended processes, and copies from a collector
+// that this registry knows better. It publishes the current state of each offer whose record here is wrong.
+// The next one follows when the last one has come back through the broker, or after a second, so that the
+// brokers are not flooded. Only the registry's EU uses these.
 Records& claims = *new Records;
-u64 correctedAt = 0;
+u64 correctedAt = 0; // 0: the last correction has come back
 
 bool comesBack(const char* function, const AaMessage& message, const Record& record)
 {
