@@ -99,9 +99,10 @@ static inline void qoxApplicationStart(void)
    SIGTERM does the same and ends the process. In a forked child, this call does nothing, because the services
    belong to the parent, and signals have their usual effect.
 
-   Threads that have a message queue end in their next call of the library, or after two seconds. C++ unwinds
-   them, but C threads keep the mutexes that they hold. So a C program first ends threads that send while they
-   hold a mutex, and ends the others right after this call. */
+   Threads that have a message queue end in their next call of the library. After a second, those that cannot be
+   joined are cancelled, and the others a second after this call. C++ unwinds them, but C threads keep the
+   mutexes that they hold. So a C program first ends threads that send while they hold a mutex, and ends the
+   others right after this call. */
 static inline void qoxApplicationStop(void)
 {
     AaStartupEeShutdown();

@@ -45,10 +45,12 @@ void stopAmongPrinters()
     qoxApplicationStop();
 }
 
-// Stops the services while a thread works. Returns whether it still does, perhaps with objects of main.
+// Stops the services while threads work that main cannot join. Returns whether one still does, perhaps with
+// objects of main.
 bool stopDuringWork()
 {
     static std::atomic<bool> isWorking{false};
+    static std::atomic<u32> samples{0};
     std::thread([] {
         AaSysComMsgQueueCreate();
         for (void* message = nullptr;; AaSysComMsgDestroy(&message)) {
@@ -58,10 +60,17 @@ bool stopDuringWork()
             message = AaSysComMsgCreate(0x3000, 4, 0);
         }
     }).detach();
-    while (!isWorking)
+    std::thread([] {
+        AaSysComMsgQueueCreate();
+        for (;; usleep(1000)) // without calls
+            ++samples;
+    }).detach();
+    while (!isWorking || !samples)
         usleep(1000);
     qoxApplicationStop();
-    return isWorking;
+    const u32 before = samples;
+    usleep(100000);
+    return isWorking || samples != before;
 }
 
 // Works like a usual C++ program: its threads are objects on main's stack, it catches all exceptions, and it

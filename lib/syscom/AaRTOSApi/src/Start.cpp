@@ -192,8 +192,10 @@ bool threadLives(const Slot& slot)
 
 // Ends the process's other threads that have a queue: wakes those that wait for messages, whose call then
 // ends them, and may cancel the others. The process's first thread only stops waiting, and if the process is
-// about to exit, so do all. Returns whether threads are left.
-bool endThreads(bool cancel)
+// about to exit, so do all. Returns whether threads are left; with Cancel::Detached, only cancelled ones
+// count.
+enum class Cancel { None, Detached, All };
+bool endThreads(Cancel which)
 {
     const std::lock_guard noneCloses(msgQueueCleanupLock);
     bool someAreLeft = false;
@@ -207,14 +209,23 @@ bool endThreads(bool cancel)
                                    u32(slot.euId), slot.euName);
             slot.zombie = 1;
         } else if (waits || (!isExitNear() && slot.threadId != thisProcess.id)) {
-            someAreLeft = true;
             if (waits)
                 sem_post(&slot.wakeUp);
-            else if (const int error = cancel ? cancelThread(id) : 0; error != 0)
+            else if (const int error = which == Cancel::None ? 0 : cancelThread(id, which == Cancel::All))
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
+            someAreLeft |= which != Cancel::Detached || isCancelled(id);
         }
     }
+    return someAreLeft;
+}
+
+// Returns whether threads are left after the time.
+bool awaitThreads(Cancel which, u64 time)
+{
+    bool someAreLeft;
+    for (const u64 end = aaNow() + time; (someAreLeft = endThreads(which)) && aaNow() < end;)
+        usleep(1000);
     return someAreLeft;
 }
 
@@ -222,7 +233,7 @@ bool endThreads(bool cancel)
 u32 cancelThreads(void*)
 {
     usleep(timeToCall / 1000);
-    return endThreads(true);
+    return endThreads(Cancel::All);
 }
 
 } // namespace
@@ -425,14 +436,15 @@ void RTOS_ExitEe()
     if (eeShutdownFlag.exchange(2) == 2)
         return; // another thread does this
 
-    // main may destroy what the threads use, so it first waits for their next call.
-    bool someAreLeft;
-    for (const u64 end = aaNow() + timeToCall; (someAreLeft = endThreads(false)) && aaNow() < end;)
-        usleep(1000);
+    // main may destroy what the threads use, so it first waits for their next call. Then it continues, to
+    // join those that it can join.
+    if (awaitThreads(Cancel::None, timeToCall) && !isExitNear()) {
+        awaitThreads(Cancel::Detached, timeToCall / 2);
+        TAaProEuId eu;
+        AaProEuCreateAndStart(&eu, "AaRTOSCancel", cancelThreads, 16384, 12, nullptr, 0);
+    }
     if (thisThread.rtosId != 0)
         rtos_core->eus[thisThread.rtosId].zombie = 1;
-    if (TAaProEuId eu; someAreLeft && !isExitNear())
-        AaProEuCreateAndStart(&eu, "AaRTOSCancel", cancelThreads, 16384, 12, nullptr, 0);
     rtos_cleanup_zombie_eus(0);
     thisThread.rtosId = 0;
     thisThread.cached = nullptr;

@@ -178,6 +178,16 @@ Message* takeAny(u32 rtosId)
     return message;
 }
 
+bool isJoinable(pthread_t thread)
+{
+    int state = PTHREAD_CREATE_JOINABLE;
+    if (pthread_attr_t attributes; pthread_getattr_np(thread, &attributes) == 0) {
+        pthread_attr_getdetachstate(&attributes, &state);
+        pthread_attr_destroy(&attributes);
+    }
+    return state == PTHREAD_CREATE_JOINABLE;
+}
+
 } // namespace
 
 namespace AaRtos {
@@ -185,12 +195,13 @@ namespace AaRtos {
 constinit std::mutex msgQueueCleanupLock;
 std::atomic<u32> beingCancelled = 0;
 
-int cancelThread(u32 rtosId)
+int cancelThread(u32 rtosId, bool alsoJoinable)
 {
     beingCancelled = rtosId;
     std::atomic_ref handle(rtos_core->eus[rtosId].thread);
     u64 thread = handle;
-    const bool isNew = thread > cancelled && handle.compare_exchange_strong(thread, cancelled);
+    const bool isNew = thread > cancelled && (alsoJoinable || !isJoinable(pthread_t(thread))) &&
+                       handle.compare_exchange_strong(thread, cancelled);
     const int error = isNew ? pthread_cancel(pthread_t(thread)) : 0;
     beingCancelled = 0;
     return error;

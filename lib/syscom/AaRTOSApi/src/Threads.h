@@ -26,8 +26,8 @@ public:
 extern std::mutex msgQueueCleanupLock;
 
 // Cancels the slot's thread, which belongs to this process, unless it was cancelled before or is about to
-// end. Returns 0 or an errno.
-int cancelThread(u32 rtosId);
+// end, or it is joinable and alsoJoinable is false. Returns 0 or an errno.
+int cancelThread(u32 rtosId, bool alsoJoinable);
 bool isCancelled(u32 rtosId);           // by cancelThread
 extern std::atomic<u32> beingCancelled; // the slot whose pthread_t it is using
 
