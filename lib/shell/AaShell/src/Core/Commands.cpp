@@ -1,10 +1,9 @@
 // The commands that every shell has: "?", "help", "quit" and "cmd".
-#include "AaFile.h"
+#include "AaFileHelpers.h"
 #include "AaOptions.h"
 #include "AaShellLines.h"
 #include "CommandTable.h"
 #include <cstring>
-#include <memory>
 
 namespace {
 constexpr u32 maxNesting = 8; // how deep command files may run "cmd" again
@@ -121,8 +120,7 @@ i32 readCommandsFromFile(i32 argc, char** argv)
         AaShellPrint("More than %u command files inside each other\r\n", maxNesting);
         return -1;
     }
-    const std::unique_ptr<SAaFileStream, void (*)(SAaFileStream*)> file(AaFileOpen(argv[1], "r"),
-                                                                        [](auto* f) { AaFileClose(f); });
+    const AaFileStream file(AaFileOpen(argv[1], "r"));
     if (!file) {
         AaShellPrint("Unable to open file '%s'\r\n", argv[1]);
         return -1;

@@ -1,24 +1,17 @@
 // The commands "node" and "nodes".
-#include "AaOptions.h"
 #include "AaShellLines.h"
 #include "AaSysCom.h"
 #include "AaTagNames.h"
 #include "AaTagValues.h"
 #include "Nodes.h"
+#include "Processes/ProcessTable.h"
 #include <cstdlib>
-#include <optional>
 #include <string>
 
 namespace {
 constexpr char routingToken = '#';
 constexpr char aboutNode[] = "Prints own node related information";
 constexpr char aboutNodes[] = "Prints node related information for known nodes";
-
-struct Options {
-    bool withProcesses = false, verbose = false, withCommands = false, shortForm = false,
-         caseInsensitive = false;
-    const char *processPattern = nullptr, *commandPattern = nullptr;
-};
 
 void printHelp(const char* command, const char* about)
 {
@@ -59,37 +52,11 @@ void printHelp(const char* command, const char* about)
 }
 
 // Returns nothing when it has printed the help.
-std::optional<Options> parse(i32 argc, char** argv, const char* about)
+std::optional<ShellListOptions> parse(i32 argc, char** argv, const char* about)
 {
-    Options wanted;
-    AaOptions options(argc, argv, ":hvisc::p::");
-    for (int option; (option = options.next()) != -1;) {
-        switch (option) {
-        case 'v':
-            wanted.verbose = true;
-            break;
-        case 'i':
-            wanted.caseInsensitive = true;
-            break;
-        case 's':
-            wanted.shortForm = true;
-            break;
-        case 'c':
-            wanted.withCommands = true;
-            wanted.commandPattern = options.following();
-            break;
-        case 'p':
-            wanted.withProcesses = true;
-            wanted.processPattern = options.following();
-            break;
-        case '?':
-            AaShellPrint("Unknown '-%c' option\r\n", options.option);
-            [[fallthrough]];
-        default:
-            printHelp(argv[0], about);
-            return {};
-        }
-    }
+    const auto wanted = aaShellParseListOptions(argc, argv, false);
+    if (!wanted)
+        printHelp(argv[0], about);
     return wanted;
 }
 

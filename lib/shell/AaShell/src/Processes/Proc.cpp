@@ -57,42 +57,49 @@ void printCommandsOf(u32 euId, const char* helpLine)
 }
 } // namespace
 
-i32 AaShellProc(i32 argc, char** argv)
+std::optional<ShellListOptions> aaShellParseListOptions(i32 argc, char** argv, bool isProcessPatternNeeded)
 {
-    u32 verbose = 0, caseInsensitive = 0, withCommands = 0, shortForm = 0;
-    const char *processPattern = nullptr, *commandPattern = nullptr;
-    AaOptions options(argc, argv, ":hvisc::p:");
+    ShellListOptions wanted;
+    AaOptions options(argc, argv, isProcessPatternNeeded ? ":hvisc::p:" : ":hvisc::p::");
     for (int option; (option = options.next()) != -1;) {
         switch (option) {
         case 'v':
-            verbose = 1;
+            wanted.verbose = true;
             break;
         case 'i':
-            caseInsensitive = 1;
+            wanted.caseInsensitive = true;
             break;
         case 's':
-            shortForm = 1;
+            wanted.shortForm = true;
             break;
         case 'c':
-            withCommands = 1;
-            commandPattern = options.following();
+            wanted.withCommands = true;
+            wanted.commandPattern = options.following();
             break;
         case 'p':
-            processPattern = options.argument;
+            wanted.withProcesses = true;
+            wanted.processPattern = isProcessPatternNeeded ? options.argument : options.following();
             break;
         case '?':
             AaShellPrint("Unknown '-%c' option\r\n", options.option);
-            printHelp();
-            return 0;
+            return {};
         case ':':
             AaShellPrint("Invalid or missing argument for '-%c' option\r\n", options.option);
-            [[fallthrough]];
+            return {};
         default:
-            printHelp();
-            return 0;
+            return {};
         }
     }
-    aaShellProcExec(verbose, processPattern, caseInsensitive, withCommands, shortForm, commandPattern);
+    return wanted;
+}
+
+i32 AaShellProc(i32 argc, char** argv)
+{
+    if (const auto wanted = aaShellParseListOptions(argc, argv, true))
+        aaShellProcExec(wanted->verbose, wanted->processPattern, wanted->caseInsensitive,
+                        wanted->withCommands, wanted->shortForm, wanted->commandPattern);
+    else
+        printHelp();
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include "Servers/Connection.h"
 #include "Shell.h"
 #include <functional>
+#include <optional>
 #include <vector>
 
 struct SAaShellProcess {
@@ -26,3 +27,12 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
                       const std::function<void(const char* data, u32 length)>& take);
 
 i32 AaShellProc(i32 argc, char** argv);
+
+// The options of "proc", "node" and "nodes".
+struct ShellListOptions {
+    bool withProcesses = false, verbose = false, withCommands = false, shortForm = false,
+         caseInsensitive = false;
+    const char *processPattern = nullptr, *commandPattern = nullptr;
+};
+// Returns nothing if the command's help has to be printed.
+std::optional<ShellListOptions> aaShellParseListOptions(i32 argc, char** argv, bool isProcessPatternNeeded);
