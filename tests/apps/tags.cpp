@@ -45,16 +45,24 @@ std::string bytes(const char* hex)
     return result;
 }
 
-void request(u16 id, u32 apf, const std::string& payload)
-{
+// An address of the calling thread.
+struct Address {
     u16 cpid = 0;
     u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+
+    Address() { AaSysComComunicationInit(&cpid, &created); }
+    ~Address() { AaSysComComunicationUnInit(&cpid, &created); }
+    operator u32() const { return AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL); }
+};
+
+void request(u16 id, u32 apf, const std::string& payload)
+{
+    const Address self;
     void* message =
         AaSysComMsgCreate(id, u32(payload.size()), AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
     memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
     AaSysComMsgSetApf(message, apf);
-    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    AaSysComMsgSendS(&message, self);
     const u16 filter[] = {1, u16(id + 1)};
     message = AaSysComMsgReceiveSelective(1'000'000, filter);
     if (!message) {
@@ -67,19 +75,15 @@ void request(u16 id, u32 apf, const std::string& payload)
         puts("");
         AaSysComMsgDestroy(&message);
     }
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 void notify(u32 key, u32 value)
 {
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    const u32 address = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
-    AaConfigRadSubscribeNotifs(key, address);
+    const Address self;
+    AaConfigRadSubscribeNotifs(key, self);
     AaConfigRadSetValue(key, value);
     AaConfigRadSetValue(key, value); // the same value must cause no notification
-    AaConfigRadSubscribeDomainUpdate(key >> 16, address);
+    AaConfigRadSubscribeDomainUpdate(key >> 16, self);
     AaConfigRadSetDefaultValues(key >> 16);
     for (void* message; (message = AaSysComMsgReceive(200'000)); AaSysComMsgDestroy(&message)) {
         const auto* words = static_cast<const u32*>(AaSysComMsgGetPayload(message));
@@ -88,7 +92,6 @@ void notify(u32 key, u32 value)
             printf("%x,", words[i]);
     }
     puts("");
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 // Sends all messages that the tag thread knows, with wrong sizes, names, lengths and types.
@@ -97,9 +100,7 @@ void storm(u32 count)
     constexpr u16 ids[] = {0x08E6, 0x1B96, 0x0BE6, 0x0BE7, 0x1F26, 0x143C, 0x143E, 0x1440};
     constexpr u32 words[] = {0, 1, 2, 3, 4, 0xFFFF, 0x7FFFFFFF, 0xFFFFFFFF};
     std::minstd_rand random(1);
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+    const Address self;
     const u32 daemon = AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
     for (; count; --count) {
         void* message;
@@ -120,20 +121,19 @@ void storm(u32 count)
         for (u32 at = 80; at + sizeof(u32) <= size; at += sizeof(u32))
             memcpy(payload + at, &words[random() % std::size(words)], sizeof(u32));
         AaSysComMsgSetApf(message, random() % 4);
-        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+        AaSysComMsgSendS(&message, self);
     }
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 // Waits until the daemon's tag thread has handled all earlier messages. Otherwise, they could fill the pool
 // on a busy machine.
-void awaitTagThread(u16 cpid)
+void awaitTagThread(u32 self)
 {
     void* message = AaSysComMsgCreate(AACONFIG_TAG_GET_REQ_MSG, sizeof(SAaConfigTagGetReqMsg),
                                       AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
     memset(AaSysComMsgGetPayload(message), 0, sizeof(SAaConfigTagGetReqMsg));
     PrepareSend_SAaConfigTagGetReqMsg(message);
-    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    AaSysComMsgSendS(&message, self);
     const u16 answer[] = {1, AACONFIG_TAG_GET_RESP_MSG};
     message = AaSysComMsgReceiveSelective(AASYSCOM_WAIT_FOREVER, answer);
     AaSysComMsgDestroy(&message);
@@ -143,18 +143,16 @@ void awaitTagThread(u16 cpid)
 // Then reads until nothing more comes, and prints whether it got both and from how many messages.
 void unread(u32 count)
 {
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+    const Address self;
     AaConfigTagPublicSetU32("unread.gone", 1);
     void* message = AaSysComMsgCreate(0x0BE6, 0, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
-    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    AaSysComMsgSendS(&message, self);
     for (u32 i = 1; i <= count; ++i) {
         AaConfigTagPublicSetU32("unread.count", i);
         if (i == count / 2)
             AaConfigTagPublicDelete("unread.gone");
         if (i % 1000 == 0)
-            awaitTagThread(cpid);
+            awaitTagThread(self);
     }
     u32 last = 0, messages = 0;
     bool isGone = false;
@@ -170,7 +168,6 @@ void unread(u32 count)
         ++messages;
     }
     printf("%s %u\n", last == count && isGone ? "whole" : "lost", messages);
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 // Asks for the public tags in the name of the master and of the echo service.
@@ -187,9 +184,7 @@ void subscribeOthers()
 // unanswered at any time.
 void setByRequest(u32 count, u32 most)
 {
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+    const Address self;
     for (u32 sent = 0, answered = 0; answered < count;) {
         if (sent == count || sent - answered == most) {
             void* answer = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
@@ -202,24 +197,19 @@ void setByRequest(u32 count, u32 most)
         *static_cast<SAaConfigTagSetReqMsg*>(AaSysComMsgGetPayload(message)) = {
             EAaConfigTagMode_Public, {"requested", EAaConfigTagType_U32, sizeof(u32)}};
         PrepareSend_SAaConfigTagSetReqMsg(message);
-        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+        AaSysComMsgSendS(&message, self);
         ++sent;
     }
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 // Sets a tag and subscribes to a message faster than the daemon reads.
 void flood(u32 count)
 {
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+    const Address self;
     for (u32 i = 1; i <= count; ++i)
         AaConfigTagPublicSetU32("flood.count", i);
     for (u32 i = 0; i < count; ++i)
-        AaSysMbSubscribe(0x2001, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL), EAaSysMbSubsMode_NewOnly,
-                         EAaSysMbZone_Local);
-    AaSysComComunicationUnInit(&cpid, &created);
+        AaSysMbSubscribe(0x2001, self, EAaSysMbSubsMode_NewOnly, EAaSysMbZone_Local);
 }
 
 void setDuringStart()
@@ -260,19 +250,16 @@ void setBesideAnother()
         while (!AaConfigTagEeGetSicad())
             usleep(100);
         AaConfigTagPublicSetU32("early.begun", 1); // waits for the tag thread
-        u16 cpid = 0;
-        u32 created = 0;
-        AaSysComComunicationInit(&cpid, &created);
+        const Address self;
         void* message = AaSysComMsgCreateInitialized(
             0x08E6, 92, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
         auto* payload = static_cast<char*>(AaSysComMsgGetPayload(message));
         strcpy(payload, "early");
         const u32 words[] = {sizeof(u32), EAaConfigTagType_U32, 3};
         memcpy(payload + 80, words, sizeof words);
-        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+        AaSysComMsgSendS(&message, self);
         AaConfigTagPublicSetU32("early", 2);
         kill(daemon, SIGCONT);
-        AaSysComComunicationUnInit(&cpid, &created);
     }).detach();
 }
 
