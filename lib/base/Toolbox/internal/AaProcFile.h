@@ -2,6 +2,7 @@
 #pragma once
 #include "AaBase.h"
 #include <sys/types.h>
+#include <vector>
 
 // Reads at most size - 1 bytes and adds a terminator. Returns the text's length. If the file cannot be opened
 // or read, returns -1 with the reason in errno, and the text is empty.
@@ -12,6 +13,12 @@ ssize_t aaReadProcFile(const char* path, char (&text)[N])
 {
     return aaReadProcFile(path, text, N);
 }
+
+// The number in the line that begins with the label, or 0.
+u64 aaProcNumber(const char* text, const char* label);
+
+// The ids of the node's processes, or of the threads of one process.
+std::vector<i32> aaListTasks(i32 pid = 0);
 
 // The state of a thread or process. Values that the kernel does not give are 0.
 struct AaTaskStat {

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <dirent.h>
 #include <fcntl.h>
 #include <iterator>
 #include <unistd.h>
@@ -20,6 +21,34 @@ ssize_t aaReadProcFile(const char* path, char* text, size_t size)
     const ssize_t length = read(file.get(), text, size - 1);
     text[length > 0 ? length : 0] = '\0';
     return length;
+}
+
+u64 aaProcNumber(const char* text, const char* label)
+{
+    const size_t length = std::strlen(label);
+    for (const char* line = text; line; line = std::strchr(line, '\n')) {
+        line += *line == '\n';
+        if (std::strncmp(line, label, length) == 0)
+            return std::strtoull(line + length, nullptr, 10);
+    }
+    return 0;
+}
+
+std::vector<i32> aaListTasks(i32 pid)
+{
+    const AaCancelGuard cancel;
+    char path[32] = "/proc";
+    if (pid)
+        std::snprintf(path, sizeof path, "/proc/%d/task", pid);
+    std::vector<i32> ids;
+    DIR* folder = opendir(path);
+    if (!folder)
+        return ids;
+    while (const dirent* entry = readdir(folder))
+        if (const i32 id = std::atoi(entry->d_name); id > 0)
+            ids.push_back(id);
+    closedir(folder);
+    return ids;
 }
 
 bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat)

@@ -1,14 +1,13 @@
 // Reports, and the process heap as pool 0.
 #include "HeapPool.h"
 #include "AaError.h"
+#include "AaProcFile.h"
 #include "AaReport.h"
 #include "Pools.h"
 
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <initializer_list>
 #include <unistd.h>
 
 void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...)
@@ -40,37 +39,17 @@ static void* heapAllocSafe(void* opaque, u32 total, u32 callerId)
     return block;
 }
 
-// Reads the requested numbers of a /proc file. Returns false if the file cannot be read.
-struct ProcField {
-    const char* name;
-    u64* value;
-};
-static bool readFields(const char* path, std::initializer_list<ProcField> fields)
-{
-    FILE* file = fopen(path, "re");
-    if (file == nullptr)
-        return false;
-    char line[256];
-    while (fgets(line, sizeof line, file) != nullptr)
-        for (const ProcField& field : fields)
-            if (strncmp(line, field.name, strlen(field.name)) == 0)
-                *field.value = strtoull(line + strlen(field.name), nullptr, 10);
-    fclose(file);
-    return true;
-}
-
 static u32 heapInfo(void*, SAaMemPoolInfo* info)
 {
-    u64 total = 0, swapTotal = 0, swapFree = 0, swapCached = 0, peak = 0, size = 0;
-    if (!readFields("/proc/meminfo", {{"MemTotal:", &total},
-                                      {"SwapTotal:", &swapTotal},
-                                      {"SwapFree:", &swapFree},
-                                      {"SwapCached:", &swapCached}}) ||
-        !readFields("/proc/self/status", {{"VmPeak:", &peak}, {"VmSize:", &size}}))
+    char node[4096], process[4096];
+    if (aaReadProcFile("/proc/meminfo", node) <= 0 || aaReadProcFile("/proc/self/status", process) <= 0)
         return EAaMemRet_NotSupported;
-    info->currentSize = info->maximumSize = (total + swapTotal - swapFree - swapCached) * 1024;
-    info->used = size * 1024;
-    info->peakUsed = peak * 1024;
+    info->currentSize = info->maximumSize =
+        (aaProcNumber(node, "MemTotal:") + aaProcNumber(node, "SwapTotal:") -
+         aaProcNumber(node, "SwapFree:") - aaProcNumber(node, "SwapCached:")) *
+        1024;
+    info->used = aaProcNumber(process, "VmSize:") * 1024;
+    info->peakUsed = aaProcNumber(process, "VmPeak:") * 1024;
     return EAaMemRet_Ok;
 }
 

@@ -150,8 +150,7 @@ char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
     snprintf(path, sizeof path, "/proc/%u/status", euId);
     if (aaReadProcFile(path, status, sizeof status) < 0)
         print.wrn("%s: open() failed for %s, errno=%d", __func__, path, errno);
-    const char* group = strstr(status, "Tgid:");
-    return commOf(group ? u32(strtoul(group + strlen("Tgid:"), nullptr, 10)) : 0, buffer, length);
+    return commOf(u32(aaProcNumber(status, "Tgid:")), buffer, length);
 }
 
 char* AaProEeGetNameCurrent(char* buffer, u32 length)

@@ -48,15 +48,11 @@ bool Mem::readNode(NodeMem& node)
         print.err("%s: Out of data.", "checkNodeMem");
         return false;
     }
-    auto value = [&text](const char* key, u64& field) {
-        if (const char* found = strstr(text, key))
-            field = strtoull(found + strlen(key), nullptr, 10);
-    };
-    value("MemTotal:", node.memTotal);
-    value("MemFree:", node.memFree);
-    value("Buffers:", node.buffers);
-    value("\nCached:", node.cached);
-    value("SReclaimable:", node.sRecl);
+    node.memTotal = aaProcNumber(text, "MemTotal:");
+    node.memFree = aaProcNumber(text, "MemFree:");
+    node.buffers = aaProcNumber(text, "Buffers:");
+    node.cached = aaProcNumber(text, "Cached:");
+    node.sRecl = aaProcNumber(text, "SReclaimable:");
     return usedMemory(ramPath(), node.tmpfs) && usedMemory("/dev", node.udev);
 }
 

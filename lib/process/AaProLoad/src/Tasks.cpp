@@ -2,7 +2,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <dirent.h>
 #include <unistd.h>
 
 namespace {
@@ -21,21 +20,6 @@ std::string format(const char* pattern, auto... values)
     char text[512];
     snprintf(text, sizeof text, pattern, values...);
     return text;
-}
-
-// Calls use(name) for each entry of a folder whose name is a number. Returns false if the folder cannot be
-// opened.
-template <class Use>
-bool forEachNumber(const char* folder, Use&& use)
-{
-    DIR* directory = opendir(folder);
-    if (!directory)
-        return false;
-    while (const dirent* entry = readdir(directory))
-        if (entry->d_name[strspn(entry->d_name, "0123456789")] == 0)
-            use(entry->d_name);
-    closedir(directory);
-    return true;
 }
 } // namespace
 
@@ -57,22 +41,21 @@ TaskCpu taskOf(const AaTaskStat& stat)
 bool readTasks(TaskCpuMap& tasks)
 {
     tasks.clear();
-    return forEachNumber("/proc", [&](const char* pid) {
+    for (const i32 pid : aaListTasks()) {
         AaTaskStat stat;
-        if (!aaReadTaskStat(u32(atoi(pid)), 0, stat))
-            return;
+        if (!aaReadTaskStat(u32(pid), 0, stat))
+            continue;
         const TaskCpu process = taskOf(stat);
-        char folder[64];
-        snprintf(folder, sizeof folder, "/proc/%.20s/task", pid);
-        forEachNumber(folder, [&](const char* tid) {
-            if (!aaReadTaskStat(u32(process.id.tid), u32(atoi(tid)), stat))
-                return;
+        for (const i32 tid : aaListTasks(pid)) {
+            if (!aaReadTaskStat(u32(pid), u32(tid), stat))
+                continue;
             TaskCpu task = taskOf(stat);
             task.id.tgid = process.id.tid;
             memcpy(task.id.processName, process.id.threadName, sizeof task.id.processName);
             tasks[task.id.tid] = task;
-        });
-    });
+        }
+    }
+    return !tasks.empty();
 }
 
 std::string toText(const TaskId& id)
@@ -96,12 +79,6 @@ std::string toText(const TaskCpu& task, u64 user, u64 system)
 namespace Mem {
 
 namespace {
-u64 value(const char* text, const char* key)
-{
-    const char* found = strstr(text, key);
-    return found ? strtoull(found + strlen(key), nullptr, 10) : 0;
-}
-
 // Adds up the proportional sizes of all mappings, and of the heap alone.
 void readMappings(const char* folder, TaskMem& task)
 {
@@ -135,15 +112,15 @@ bool readProcess(const char* folder, u64 pageKb, TaskMem& task)
         return false;
     if (const char* name = strstr(text, "Name:\t"))
         copyName(task.id.threadName, name + 6, strcspn(name + 6, " \n"));
-    task.id.tid = i32(value(text, "\nPid:"));
+    task.id.tid = i32(aaProcNumber(text, "Pid:"));
     task.id.tgid = task.id.tid;
     memcpy(task.id.processName, task.id.threadName, sizeof task.id.processName);
-    task.id.num_threads = i32(value(text, "Threads:"));
-    task.vmPeak = value(text, "VmPeak:");
-    task.vmSize = value(text, "VmSize:");
-    task.rssPeak = value(text, "VmHWM:");
-    task.rss = value(text, "VmRSS:");
-    task.stack = value(text, "VmStk:");
+    task.id.num_threads = i32(aaProcNumber(text, "Threads:"));
+    task.vmPeak = aaProcNumber(text, "VmPeak:");
+    task.vmSize = aaProcNumber(text, "VmSize:");
+    task.rssPeak = aaProcNumber(text, "VmHWM:");
+    task.rss = aaProcNumber(text, "VmRSS:");
+    task.stack = aaProcNumber(text, "VmStk:");
     snprintf(path, sizeof path, "%s/statm", folder);
     if (aaReadProcFile(path, text) <= 0 || sscanf(text, "%*u %*u %lu", &task.shared) != 1)
         return false;
@@ -158,13 +135,13 @@ std::vector<TaskMem> readProcesses()
 {
     const u64 pageKb = u64(sysconf(_SC_PAGESIZE)) / 1024;
     std::vector<TaskMem> processes;
-    forEachNumber("/proc", [&](const char* pid) {
+    for (const i32 pid : aaListTasks()) {
         char folder[40];
         TaskMem task;
-        snprintf(folder, sizeof folder, "/proc/%.20s", pid);
+        snprintf(folder, sizeof folder, "/proc/%d", pid);
         if (readProcess(folder, pageKb, task))
             processes.push_back(task);
-    });
+    }
     return processes;
 }
 

@@ -1,10 +1,6 @@
 #include "Launched.h"
 #include "AaGuards.h"
 #include "AaProcFile.h"
-#include <cstdio>
-#include <cstring>
-#include <dirent.h>
-#include <memory>
 #include <unistd.h>
 
 namespace {
@@ -26,10 +22,8 @@ bool descendsFromUs(pid_t pid)
 EEMonitor::Ees aaStartupLaunchedProcesses()
 {
     EEMonitor::Ees found;
-    const std::unique_ptr<DIR, int (*)(DIR*)> processes(opendir("/proc"), closedir);
-    while (const dirent* entry = processes ? readdir(processes.get()) : nullptr) {
-        const pid_t pid = atoi(entry->d_name);
-        if (pid <= 0 || getpgid(pid) != getpgrp() || !descendsFromUs(pid))
+    for (const pid_t pid : aaListTasks()) {
+        if (getpgid(pid) != getpgrp() || !descendsFromUs(pid))
             continue;
         char name[sizeof EE_InfoEvent::eeName];
         aaReadThreadName(u32(pid), name, sizeof name);

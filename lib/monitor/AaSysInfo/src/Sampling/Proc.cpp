@@ -3,7 +3,6 @@
 #include "AaProcFile.h"
 #include <climits>
 #include <cstring>
-#include <dirent.h>
 #include <fcntl.h>
 
 namespace aaSysInfo {
@@ -42,20 +41,6 @@ namespace processesInfoSource {
 static std::string fileOf(i32 pid, const char* name)
 {
     return pid ? aaFormat("/proc/%d/%s", pid, name) : aaFormat("/proc/self/%s", name);
-}
-
-std::vector<i32> listIds(i32 pid)
-{
-    const AaCancelGuard cancel;
-    std::vector<i32> ids;
-    DIR* folder = opendir(pid ? fileOf(pid, "task").c_str() : "/proc");
-    if (!folder)
-        return ids;
-    while (const dirent* entry = readdir(folder))
-        if (const i32 id = atoi(entry->d_name); id > 0)
-            ids.push_back(id);
-    closedir(folder);
-    return ids;
 }
 
 std::optional<Stat> getStat(i32 pid, i32 tid)

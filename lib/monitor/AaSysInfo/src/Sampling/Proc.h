@@ -35,8 +35,6 @@ struct ProcessMemoryUsage {
     u64 codeSize = 0;   // of all code mappings
 };
 
-// The ids of the node's processes, or of the threads of one process.
-std::vector<i32> listIds(i32 pid = 0);
 std::optional<Stat> getStat(i32 pid, i32 tid = 0);
 u64 getRSS(i32 pid); // bytes
 u64 getSysUptime();  // seconds

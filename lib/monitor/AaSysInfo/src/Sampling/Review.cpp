@@ -1,5 +1,6 @@
 #include "Sampling/Review.h"
 #include "AaCpu.h"
+#include "AaProcFile.h"
 #include "AaSysTime.h"
 #include "Files/Generations.h"
 #include "SharedData.h"
@@ -24,7 +25,7 @@ ReviewList listProcesses(const ReviewList& list, bool perThread)
     for (const ReviewInfo& entry : list)
         known.insert(perThread ? entry.tid : entry.pid);
     ReviewList found;
-    for (const i32 pid : listIds()) {
+    for (const i32 pid : aaListTasks()) {
         const auto process = perThread || !known.contains(pid) ? getStat(pid) : std::nullopt;
         if (!process)
             continue;
@@ -33,7 +34,7 @@ ReviewList listProcesses(const ReviewList& list, bool perThread)
             found.push_back({pid, 0, process->start, processName, processName});
             continue;
         }
-        for (const i32 tid : listIds(pid))
+        for (const i32 tid : aaListTasks(pid))
             if (const auto thread = known.contains(tid) ? std::nullopt : getStat(pid, tid)) {
                 const std::string threadName = cleaned(thread->name);
                 found.push_back({pid, tid, thread->start,
