@@ -27,11 +27,10 @@ i32 waitStatus(const char* command, pid_t pid)
 
 pid_t startInShell(const char* command, const char* arguments, std::string name)
 {
-    const std::string text = std::string(command) + " " + (arguments ? arguments : "");
-    // A line break also ends a text whose last character is & or a semicolon.
-    const char* end = text.find_last_of("&;") == text.find_last_not_of(" \t\n") ? "\n" : "; ";
     std::erase_if(name, [](char c) { return std::strchr("'\"`$&|;<>()[]{}*?\\\n", c); }); // for the shell
-    const std::string line = "set -o pipefail; { " + text + end + "} > >(logger -t BTS_SW/" + name + ") 2>&1";
+    // A line break also ends a command whose last character is & or a semicolon, and a comment.
+    const std::string line = "set -o pipefail; { " + std::string(command) + " " +
+                             (arguments ? arguments : "") + "\n} > >(logger -t BTS_SW/" + name + ") 2>&1";
     print.dbg("%s: Command composed (cmd=%s).", "AaProComposeCommand", line.c_str());
     return aaProgramStart({"/bin/bash", "-c", line});
 }

@@ -18,6 +18,7 @@ TEST(AaProCommand, ReportsHowACommandEnded)
         {false, "sh -c 'exit 4'", nullptr, 0, 4 << 8},
         {false, "(exit 5)", nullptr, 0, 5 << 8},
         {false, "true &", nullptr, 0, 0},
+        {false, "true # nothing", nullptr, 0, 0},
         {true, "/bin/sh", "-c 'exit 3'", 0, 3 << 8},
         {true, "/no/such", nullptr, 2, 127 << 8},
         {true, "/etc/passwd", nullptr, 2, 127 << 8},
