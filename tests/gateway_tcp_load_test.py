@@ -1,10 +1,11 @@
 """The IP gateway over TCP: between nodes without another connection, and with peers that flood, stall or end."""
-import os, resource, signal, subprocess, sys, threading
+import concurrent.futures, os, resource, signal, subprocess, sys, threading, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import words
 from gateway_tcp import *
 from node import PATIENCE, log, run, wait_for
+from wire import NetworkWire
 
 
 class Load(Case):
@@ -103,6 +104,27 @@ class Load(Case):
         self.assertLess(len(sent), count)
         self.assertEqual(count, self.node.call("drain", count, int(20e6 * PATIENCE)))
         sender.join()
+
+    def test_a_flood_for_a_slower_node_waits_in_its_socket(self):
+        stream, _ = self.server_route()
+        with NetworkWire(2) as wire, concurrent.futures.ThreadPoolExecutor() as thread:
+            wire.set(delay_ms=0.15)
+            self.join(UDPCP)
+            arrived = thread.submit(self.other.call, "drain", 3000, int(20e6 * PATIENCE))
+            for number in range(3000):
+                stream.sendall(message(0x2004, int(self.other.caller.greeting), FAR_USER, words(number).ljust(4000, b"\0")))
+            self.assertEqual(3000, arrived.result())
+
+    def test_a_peer_that_reads_slowly_but_steadily_gets_all(self):
+        peer, _ = self.server_route()
+        whole = 1500 * (16 + 4000)
+        with concurrent.futures.ThreadPoolExecutor() as thread:
+            thread.submit(self.node.burst, FAR_USER, 0x2003, 1500, 4000)
+            got = 0
+            while got < whole and (more := len(read(peer, min(whole - got, 40_000)))):
+                got += more
+                time.sleep(0.03)
+        self.assertEqual(whole, got)
 
     def test_a_peer_that_does_not_read_costs_only_its_own_messages(self):
         self.server_route(0x1302FFFF)

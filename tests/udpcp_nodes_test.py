@@ -4,6 +4,7 @@ import concurrent.futures, contextlib, itertools, os, random, select, sys, threa
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_udpcp import *
 from node import Application, log, run, wait_for
+from wire import NetworkWire
 
 
 class Nodes(GatewayCase):
@@ -19,6 +20,18 @@ class Nodes(GatewayCase):
             self.node.burst(FAR_USER, 1, 3, 20000)
             self.assertTrue(wait_for(lambda: self.node.remove(route)))
         self.assertHoldsNoMoreThan(before)
+
+    def test_floods_arrive_whole_over_a_network_with_a_delay(self):
+        # Its messages reach the second node through the first one's sockets of the board.
+        third = Node(3, [f"{self.node.root}/../node3/enter", "env", "QOX_SYSCOM_NET=/dev/shm/syscom-node1"])
+        self.addCleanup(third.end)
+        with NetworkWire(2) as wire:
+            wire.set(delay_ms=1)
+            self.join(UDPCP)
+            self.assertAllArrive(2500, 900)  # more than the node takes in two seconds
+            wire.set(delay_ms=0.15)
+            self.assertTrue(self.node.call("bind", self.other.all_cpids))
+            self.assertAllArrive(3000, 4000, third)
 
     def join_over(self, network):
         """Connects two nodes and returns them. network(datagram, node) is called for each datagram, and returns the pairs
@@ -105,4 +118,4 @@ class Nodes(GatewayCase):
         self.assertEqual((["done"], 0), Application("udpcp").end(30))
 
 
-run(nodes=2, apart=True)
+run(nodes=3, apart=True)

@@ -158,6 +158,7 @@ void drain()
 
 const std::map<std::string, std::function<void()>> orders = {
     {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
+    {"bind", [] { say(AaSysComBindRegister(next(), AASYSCOM_SOCKET_LINK_CPID)); }},
     {"unhop", [] { say(AaSysComHopDeregister(next())); }},
     {"ext", addExt<AaSysComGwAddRouteExt>},
     {"kernelonline", [] { say(AaConfigTagIsSet("qox.service.aasyscomkernelgw.online")); }},

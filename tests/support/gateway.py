@@ -209,11 +209,11 @@ class GatewayCase(unittest.TestCase):
         for count, size, step in ((1600, 0, 1), (500, 1600, 127), (20, LONGEST - 19, 1)):
             self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
 
-    def assertAllArrive(self, count, size):
+    def assertAllArrive(self, count, size, sender=None):
         """Sends messages as fast as possible to an application that reads, and checks that all arrive."""
         with concurrent.futures.ThreadPoolExecutor() as other:
             received = other.submit(self.other.call, "drain", count, int(20e6 * PATIENCE))
-            self.node.burst(int(self.other.caller.greeting), 0x2003, count, size)
+            (sender or self.node).burst(int(self.other.caller.greeting), 0x2003, count, size)
             self.assertEqual(count, received.result())
 
     def assertHoldsNoMoreThan(self, before, node=None):

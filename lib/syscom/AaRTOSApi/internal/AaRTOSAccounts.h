@@ -5,20 +5,32 @@
 // it charges or frees may leave the account one message too low, never too high.
 #pragma once
 #include "AaClock.h"
+#include <algorithm>
 #include <atomic>
 
 namespace AaRtos {
 
 struct alignas(64) Account {
     std::atomic<u32> owner;    // the node id and a bit that is always set; 0: free
+    std::atomic<i32> messages; // on their way
     std::atomic<i32> bytes;    // of the message pool
     std::atomic<i32> payloads; // bytes in the pool of large payloads
-    std::atomic<bool> takes;   // the last message that left the account was delivered in time
+    std::atomic<float> pace;   // about the load that the node takes in a quarter of a second
+    std::atomic<bool> takes;   // the last message that left the account was delivered
     std::atomic<u64> since;    // the last delivery, or the beginning of the present backlog
 
-    void take()
+    // The number of messages, but a long one counts as up to nine.
+    static float loadOf(i32 messages, i32 bytes) { return float(messages) + float(bytes) / 8192; }
+    float load() const { return loadOf(messages, bytes); }
+    bool isSlow() const { return pace < 16; }
+
+    void take(i32 size = 0)
     {
-        since = aaNow();
+        constexpr i64 quarter = aaSecond / 4;
+        const u64 now = aaNow();
+        const i64 pause = std::clamp<i64>(i64(now - since), 0, quarter / 2);
+        pace = pace - pace * float(pause) / quarter + loadOf(1, size);
+        since = now;
         takes = true;
     }
     void giveUp() { takes = false; }
@@ -30,6 +42,7 @@ struct alignas(64) Account {
 };
 
 Account& accountOf(u16 node);
+Account* findAccount(u16 node); // NULL: the node has none
 
 // Only for messages that the caller owns.
 bool isChargedTo(const void* message, const Account& account);

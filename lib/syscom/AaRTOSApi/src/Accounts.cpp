@@ -1,5 +1,4 @@
 #include "AaRTOSApi.h"
-#include "AaSysTime.h"
 #include "Buffers.h"
 
 namespace AaRtos {
@@ -14,6 +13,7 @@ Account& accountIn(const Message& message)
 void clearCharge(Message& message)
 {
     Account& account = accountIn(message);
+    --account.messages;
     account.bytes -= message.mask + 1;
     if (message.largePayload != 0) [[unlikely]]
         account.payloads -= i32(message.largePayload);
@@ -27,30 +27,44 @@ void clearCharge(Message& message)
 bool takeOver(Account& account, u32 node)
 {
     u32 owner = account.owner;
-    const i32 bytes = account.bytes, payloads = account.payloads;
+    const i32 messages = account.messages, bytes = account.bytes, payloads = account.payloads;
     if (owner != 0 && owner != node && (bytes > 0 || account.tookWithin(60 * aaSecond)))
         return false;
     if (owner == node || !account.owner.compare_exchange_strong(owner, node))
-        return owner == node; // by another thread
-    account.bytes -= bytes;   // killed processes may have left it too low
+        return owner == node;     // by another thread
+    account.messages -= messages; // killed processes may have left it too low
+    account.bytes -= bytes;
     account.payloads -= payloads;
     account.since = aaNow();
     return true;
 }
 
+constexpr u32 placeCount = accountCount - 1, named = 1 << 16;
+
+Account& placeOf(u16 node, u32 i)
+{
+    return rtos_tables->accounts[1 + (node + i) % placeCount];
+}
+
 } // namespace
+
+Account* findAccount(u16 node)
+{
+    for (u32 i = 0, owner;
+         i < placeCount && (owner = placeOf(node, i).owner.load(std::memory_order_relaxed)) != 0; ++i)
+        if (owner == (named | node)) [[likely]]
+            return &placeOf(node, i);
+    return nullptr;
+}
 
 Account& accountOf(u16 node)
 {
-    constexpr u32 count = accountCount - 1, named = 1 << 16;
-    const auto place = [node](u32 i) -> Account& { return rtos_tables->accounts[1 + (node + i) % count]; };
-    for (u32 i = 0, owner; i < count && (owner = place(i).owner.load(std::memory_order_relaxed)) != 0; ++i)
-        if (owner == (named | node)) [[likely]]
-            return place(i);
-    for (u32 i = 0; i < count; ++i)
-        if (takeOver(place(i), named | node))
-            return place(i);
-    return place(0); // more nodes than accounts: some share one
+    if (Account* account = findAccount(node)) [[likely]]
+        return *account;
+    for (u32 i = 0; i < placeCount; ++i)
+        if (takeOver(placeOf(node, i), named | node))
+            return placeOf(node, i);
+    return placeOf(node, 0); // more nodes than accounts: some share one
 }
 
 bool isChargedTo(const void* message, const Account& account)
@@ -62,24 +76,23 @@ void charge(void* sent, Account& account, u32 largePayload)
 {
     Message& message = *messageOf(sent);
     uncharge(sent);
-    message.queuedAt = AaTicks64Get();
     message.largePayload = largePayload;
     orderStores();
     message.home |= u16((&account - rtos_tables->accounts) * shelfCount);
     orderStores(); // a death in between leaves the account too low
     if (largePayload != 0) [[unlikely]]
         account.payloads += i32(largePayload);
-    if (account.bytes.fetch_add(message.mask + 1) <= 0 && account.takes)
+    account.bytes += message.mask + 1;
+    if (account.messages++ > 0)
+        return;
+    account.pace = std::max<float>(account.pace, 64); // until it is known
+    if (account.takes)
         account.since = aaNow();
 }
 
 void returnCharge(Message& message)
 {
-    constexpr u64 late = 2000; // ms; waiting for such a node would delay messages to other nodes
-    const u64 ticks = AaTicks64Get() - message.queuedAt;
-    Account& account = accountIn(message);
-    AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) < late ? account.take()
-                                                                              : account.giveUp();
+    accountIn(message).take(message.mask + 1);
     clearCharge(message);
 }
 

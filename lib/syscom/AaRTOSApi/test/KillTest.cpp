@@ -160,6 +160,7 @@ TEST_P(Killed, LeavesNothingBehind)
         AaRtos::rtos_cleanup_zombie_eus(1);
         ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
         AaRtos::Account& account = AaRtos::accountOf(1);
+        ASSERT_LE(account.messages.exchange(0), 0) << "after " << steps << " instructions";
         ASSERT_LE(account.bytes.exchange(0), 0) << "after " << steps << " instructions";
         ASSERT_LE(account.payloads.exchange(0), 0) << "after " << steps << " instructions";
         ASSERT_EQ(AaRtos::slotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;

@@ -27,18 +27,21 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 
 // The rule for messages that wait for other nodes, in queues of links and gateways or for an acknowledgement:
 //
-// - Each node has an account. A message is charged to it before it reaches a link, and freeing the buffer
-//   returns the charge (AaRTOSAccounts.h). So links and gateways need no limit for their queues.
-// - The messages for one node may take as much memory as is free beyond half of the pool. So the first node
-//   that takes no messages gets a quarter of the pool, the next one an eighth. One message may always wait.
-// - Beyond this share, senders wait as long as the node takes messages. If it has taken none for three
-//   quarters of a second, or only messages that were two seconds old, the new message is dropped and
-//   recorded. For large messages, senders only wait for a quarter of a second.
-// - Threads that must not wait may use the pool down to the reserve, if the node takes messages.
+// - Senders wait while more is queued for a node than it takes in an eighth of a second, or than its share of
+//   the pool. The share is as much as is free beyond half of the pool: the first node that hangs gets a
+//   quarter of the pool, the next one an eighth.
+// - Nobody waits for a node that has taken no message for three quarters of a second, or that takes fewer
+//   than 64 in a second. Its messages may fill its share. Further ones are dropped and recorded.
+//
+// Threads that must not wait may use the pool down to the reserve, if the node takes messages. All messages
+// on their way are counted (AaRTOSAccounts.h), so links and gateways need no limit for their queues.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
 // message's payload object, or 0. The memory for these objects is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
+// For links that can make their peer wait: false while the message is for another node whose senders wait.
+// Read no more until then.
+bool aaSysComMayPassOn(const void* message);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

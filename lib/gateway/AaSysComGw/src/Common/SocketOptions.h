@@ -102,6 +102,8 @@ struct TcpSocketOptions {
     static constexpr SocketOptionSetter setSynCnt{"setSynCnt",
                                                   {IPPROTO_TCP, TCP_SYNCNT, "TCP_SYNCNT", "count"}};
     static constexpr SocketOptionSetter setNoDelay{"setNoDelay", noDelay};
+    static constexpr SocketOptionSetter setMostUnsent{
+        "setMostUnsent", {IPPROTO_TCP, TCP_NOTSENT_LOWAT, "TCP_NOTSENT_LOWAT", "bytes"}};
     static constexpr SocketOptionGetter getKeepCnt{"getKeepCnt", keepCnt};
     static constexpr SocketOptionGetter getKeepIdle{"getKeepIdle", keepIdle};
     static constexpr SocketOptionGetter getKeepIntvl{"getKeepIntvl", keepIntvl};

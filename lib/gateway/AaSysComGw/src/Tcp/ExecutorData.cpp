@@ -1,4 +1,5 @@
-// While the pool is down to its reserve, received data stays in the socket, so it cannot exhaust the pool.
+// Received data stays in the socket while the pool is down to its reserve, so it cannot exhaust the pool, and
+// while the senders to the next message's node wait.
 #include "AaSysComPoolRoom.h"
 #include "ExecutorThread.h"
 
@@ -119,7 +120,8 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
     while (const auto message = peer->received.peek(sd)) {
         if (message->empty())
             return true;
-        if (!aaSysComPoolHasRoom(message->size())) [[unlikely]] {
+        if (!aaSysComPoolHasRoom(message->size()) ||
+            (message->size() >= aaSysComHeaderSize && !aaSysComMayPassOn(message->data()))) [[unlikely]] {
             peer->waitsForPool = true;
             return false;
         }

@@ -56,10 +56,12 @@ bool Settings::postponesConnection()
     return aaTagU32(postponeTag).value_or(0) != 0;
 }
 
+// While much waits in the socket, it reports room only in large steps. Messages would get too old meanwhile.
 bool Utils::updateOptions(int sd)
 {
+    constexpr u32 mostUnsent = 16384;
     return !SocketOptions::setNonBlocking(sd) && !SocketOptions::setAddrReuse(sd, true) &&
-           !TcpSocketOptions::setNoDelay(sd, true) &&
+           !TcpSocketOptions::setNoDelay(sd, true) && !TcpSocketOptions::setMostUnsent(sd, mostUnsent) &&
            applyBufferTag(sd, sendBufferTag, SocketOptions::setSendBuffSize) &&
            applyBufferTag(sd, receiveBufferTag, SocketOptions::setRecvBuffSize);
 }

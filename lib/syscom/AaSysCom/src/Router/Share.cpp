@@ -34,19 +34,31 @@ bool hasShare(const Account& node, u32 payload)
 bool mayExceedShare(const Account& node, u32 payload)
 {
     return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)
-                   : node.takes && node.tookWithin(soon) && isFree(aaSysComPoolReserve(), payload);
+                   : node.takes && !node.isSlow() && node.tookWithin(soon) &&
+                         isFree(aaSysComPoolReserve(), payload);
 }
 
-[[gnu::noinline]] bool awaitShare(const Account& node, u32 payload)
+// True if the node will take the next message soon.
+bool isReady(const Account& node, u32 payload)
+{
+    return node.load() <= node.pace / 2 && hasShare(node, payload);
+}
+
+bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
 {
     const u32 longer = payload ? 1 : 3; // UDPCP tries for 600 ms before it gives up a message
-    const AaCancelGuard cancel;         // a thread must not end while it sends
+    return node.tookWithin(longer * patienceMs * aaMillisecond) && (payload || !node.isSlow());
+}
+
+[[gnu::noinline]] bool awaitTurn(const Account& node, u32 payload)
+{
+    const AaCancelGuard cancel; // a thread must not end while it sends
     for (;; usleep(100)) {
-        const bool takes = node.tookWithin(longer * aaSysComPatienceMs() * aaMillisecond);
-        if (hasShare(node, payload)) // checked last, because this thread may have been suspended
+        const bool isWorthWaiting = isWorthWaitingFor(node, payload, aaSysComPatienceMs());
+        if (isReady(node, payload)) // checked last, because this thread may have been suspended
             return true;
-        if (!takes)
-            return mayExceedShare(node, payload);
+        if (!isWorthWaiting)
+            return hasShare(node, payload) || mayExceedShare(node, payload);
     }
 }
 
@@ -59,8 +71,14 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
         return true;
     if (aaSysComFlags.largePoolNoLimit)
         payload = 0;
-    if (!hasShare(node, payload) && !awaitShare(node, payload)) [[unlikely]]
+    if (!isReady(node, payload) && !awaitTurn(node, payload)) [[unlikely]]
         return false;
     AaRtos::charge(buffer, node, payload);
     return true;
+}
+
+bool aaSysComMayPassOn(const void* message)
+{
+    const Account* node = AaRtos::findAccount(aaSysComNid(aaMsg::receiver(message)));
+    return !node || isReady(*node, 0) || !isWorthWaitingFor(*node, 0, aaSysComMostPatienceMs);
 }

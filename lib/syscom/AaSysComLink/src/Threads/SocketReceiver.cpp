@@ -86,14 +86,15 @@ void SocketReceiver::receiveMessage()
     }
 }
 
-// Waits up to a second for room in the pool. Meanwhile, other datagrams wait in the socket and then at their
-// senders. After this second, each datagram is refused until there is room again.
+// Waits up to a second for room in the pool, and while the senders to the message's node wait. Meanwhile,
+// other datagrams wait in the socket and then at their senders. After this second, each datagram is refused
+// until there is room again.
 bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
 {
     if (shortSince_ && aaSysComPoolHasRoom(largestDatagram))
         shortSince_ = 0;
     const bool hasBlock = cachedMessage_ && received > msgSizeThreshold;
-    while (!aaSysComPoolHasRoom(hasBlock ? 0 : received))
+    while (!aaSysComPoolHasRoom(hasBlock ? 0 : received) || !aaSysComMayPassOn(bytes))
         [[unlikely]]
         {
             const u64 now = aaNow();
