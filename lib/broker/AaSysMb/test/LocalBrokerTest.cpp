@@ -99,6 +99,10 @@ TEST_F(BrokerTest, PublicationsThatAreNotKeptReachASlowSubscriberInOrderWhenTheP
     for (u32 i = 0; i < count; ++i)
         ASSERT_EQ(0u, publish(0x7009, me.address(), std::to_string(i), notKept));
     awaitBroker(me);
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x700C, other.address(), oneShot, EAaSysMbZone_Local));
+    ASSERT_EQ(0u, publish(0x700C, me.address(), "awaited", notKept));
+    const u16 awaited[] = {1, 0x700C};
+    ASSERT_TRUE(AaMessage(AaSysComMsgReceiveSelective(10000000, awaited)));
     for (u32 i = 0; i < count; ++i) {
         const AaMessage message{AaSysComMsgReceive(10000000)};
         ASSERT_TRUE(message) << i;

@@ -204,7 +204,8 @@ void AaMbLocalBroker::deliver(const SAaSysMbHeader& publication, const void* dat
                               bool isLast)
 {
     const auto& [agent, mode, ch, zone, publisher, size, msgId, rsv] = publication;
-    auto* missed = missedBy(subscriber, size);
+    // A subscriber may wait for one publication and leave its other messages unread. Stored ones can be many.
+    auto* missed = isLast && zone != aaMbZoneOne ? nullptr : missedBy(subscriber, size);
     if (!missed &&
         !AaSysMbLocalPublicationCreateAndSendToSubscriber(msgId, data, size, rsv, publisher, subscriber))
         missed = &behind_[subscriber];
