@@ -114,6 +114,7 @@ class Capture(unittest.TestCase):
             server = next(s for s in collector.servers() if "aapacketcapture.zip" in collector.names(s))
             collector.select(server, ["aapacketcapture.zip"])
             archive = zipfile.ZipFile(io.BytesIO(collector.fetch(server)["aapacketcapture.zip"]))
+            self.assertEqual(0o660, os.stat(f"{FOLDER}.zip").st_mode & 0o777)
             ask(f"pcapCaptureStop {second}")
             self.assertEqual("CaptureSuccess", status_in_shell(second))
             collector.stop(server)

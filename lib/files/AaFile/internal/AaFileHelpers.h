@@ -46,11 +46,11 @@ struct AaFileEntries {
     std::span<SAaFileDirNode*> all() const { return {array, count}; }
 };
 
-// While such an object exists, only their owner can read the files that this thread creates.
+// While such an object exists, the files that this thread creates have these permissions at most.
 struct AaFilePrivacy {
-    AaFilePrivacy() { isActive = true; }
-    ~AaFilePrivacy() { isActive = false; }
+    explicit AaFilePrivacy(mode_t permissions) { mode = permissions; }
+    ~AaFilePrivacy() { mode = 0; }
     AaFilePrivacy(const AaFilePrivacy&) = delete;
 
-    inline static constinit thread_local bool isActive = false;
+    inline static constinit thread_local mode_t mode = 0;
 };

@@ -2,7 +2,7 @@
 // packs the files. One lock guards both lists. The controller holds it from a worker's start until it has
 // sent the start status, so that the final status can't arrive first.
 #include "AaConfigTag.h"
-#include "AaFile.h"
+#include "AaFileHelpers.h"
 #include "AaFormat.h"
 #include "AaSharedObject.h"
 #include "AaSysComServer.h"
@@ -263,6 +263,7 @@ int PcapController::trblStoreCb(const char*, const void*)
         directory = self.directory_;
         finished = self.finishedFiles_.size();
     }
+    const AaFilePrivacy privacy(0660); // like the captures
     if (directory.empty() ||
         AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0) {
         if (AaFileExists(archivePath)) // remove it here, because no delete callback follows
