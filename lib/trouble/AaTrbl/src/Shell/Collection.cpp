@@ -56,7 +56,6 @@ void Collection::run()
     }
     converse();
     askRefusingAgain();
-    endAll();
     const TAaSysComCpid cpid = aaSysComCpid(own_->address());
     own_.reset();
     if (AaSysComUserQueryEuid(cpid) != AaProEuCurrent())
@@ -115,7 +114,8 @@ void Collection::converse()
             answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer) : onStored(answer);
             silentSeconds = 0;
         } else if (++silentSeconds >= patienceSeconds) {
-            return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
+            say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
+            return endAll(); // otherwise, the next attempts would wait for the same servers
         } else {
             const bool inquires = options_.detect && silentSeconds % inquiryPeriodSeconds == 0;
             forgetGone(inquires);
