@@ -97,10 +97,11 @@ void AaMbServer::passOnStored(const AaMbCommand& publication)
     // If the publication has been replaced since the subscription, the subscriber already has the newer one.
     const auto subscription = receiver->subscriptions.find(header.ch, header.msgId);
     const auto stored = publisher->publications.find(header.sicad, header.msgId);
-    if (header.oper == EAaSysMbPublMode_KeptUntilTaken)
-        newest_[header.msgId].node = 0;
-    else if (subscription != receiver->subscriptions.end() &&
-             (stored == publisher->publications.end() || stored->second.number > subscription->second.number))
+    if (subscription != receiver->subscriptions.end() &&
+        (header.oper == EAaSysMbPublMode_KeptUntilTaken
+             ? newest_[header.msgId].node != publisher->id
+             : stored == publisher->publications.end() ||
+                   stored->second.number > subscription->second.number))
         return;
     forwardTo(*receiver, header, publication.data);
 }

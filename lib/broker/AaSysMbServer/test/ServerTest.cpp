@@ -177,6 +177,27 @@ TEST_F(ServerTest, AStoredPublicationDoesNotFollowANewerOne)
     EXPECT_EQ("7251=old", next());
 }
 
+TEST_F(ServerTest, APublicationThatIsBeingTakenLeavesItsSuccessorAlone)
+{
+    TestUser me;
+    connectFar();
+    const auto replaceWhileTaken = [&](u16 id, u32 mode) {
+        publishFar(id, "old", 3);
+        EXPECT_EQ(0u, AaSysMbSubscribe(id, me.address(), mode, EAaSysMbZone_Global));
+        EXPECT_NE(std::string::npos, nextSorted(2).find("F011"));
+        publishFar(id, "new", 3);
+        toServer(AASYSMB_FWD_CMD_MSG, {aaMbAgentLocal, 3, me.address(), aaMbZoneOne, farClient, 0, id, 0},
+                 "old");
+    };
+    replaceWhileTaken(0x7252, 0);
+    EXPECT_EQ("08A0:7252 0 |08A1:7252 3 new|7252=new", nextSorted(3));
+    EXPECT_EQ("nothing", next(30000));
+    replaceWhileTaken(0x7253, 3);
+    EXPECT_EQ("08A1:7253 3 new|7253=old", nextSorted(2));
+    publishFar(0x7253, "new", 3, aaMbAgentLocal); // its node hands it over after a loss
+    EXPECT_EQ("nothing", next(30000));
+}
+
 TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
 {
     TestUser me;
