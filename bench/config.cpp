@@ -4,7 +4,7 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
-#include <chrono>
+#include "Measure.h"
 #include <cstdio>
 #include <mutex>
 #include <string>
@@ -14,24 +14,11 @@
 
 static volatile u32 sink;
 
-template <class F>
-static double nanoseconds(u32 rounds, F&& f)
+template <class Step>
+static void report(const char* what, int steps, Step&& step)
 {
-    const auto start = std::chrono::steady_clock::now();
-    for (u32 i = 0; i < rounds; ++i)
-        f(i);
-    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
-           rounds;
-}
-
-template <class F>
-static void report(const char* what, u32 rounds, F&& f)
-{
-    f(0);
-    double best = 1e9;
-    for (int i = 0; i < 5; ++i)
-        best = std::min(best, nanoseconds(rounds, f));
-    printf("%-44s %8.1f ns\n", what, best);
+    step(0);
+    printf("%-44s %8.1f ns\n", what, nanoseconds(5, steps, step));
 }
 
 int main()

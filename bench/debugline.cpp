@@ -1,17 +1,12 @@
 // What does a debug line cost while its flag is off?
 #include "AaSysComLightLogger.h"
-#include <chrono>
+#include "Measure.h"
 #include <cstdio>
 
 template <class Line>
 static void measure(const char* name, Line line)
 {
-    constexpr int rounds = 20000000;
-    auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < rounds; ++i)
-        line(i);
-    std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
-    std::printf("%-28s %5.2f ns\n", name, time.count() / rounds);
+    std::printf("%-28s %5.2f ns\n", name, nanoseconds(3, 10'000'000, line));
 }
 
 int main()

@@ -3,53 +3,21 @@
 // it shows the scheduler's part of the time.
 //
 //     ./run -n 2 build/bench/links
-#include "AaConfigTag.h"
-#include "AaMem.h"
-#include "AaStartup.h"
+#include "../node/QoxApplication.h"
 #include "AaSysCom.h"
-#include "IPC.h"
-#include <chrono>
+#include "Measure.h"
 #include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
 #include <sched.h>
 #include <semaphore.h>
 #include <string>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
-constexpr u16 here = 0x1011, there = 0x1201;
+constexpr u16 there = 0x1021;
 constexpr int rounds = 20000;
-std::string run; // names this run's nodes and folder
-
-template <class Run>
-double seconds(Run&& run)
-{
-    const auto start = std::chrono::steady_clock::now();
-    run();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-void startNode(u16 nid)
-{
-    setenv("QOX_CE_NAME", (run + "-" + std::to_string(nid)).c_str(), 1);
-    AaStartupSetStartupMode(0);
-    AaMemCeInit();
-    AaMemEeInit();
-    AaConfigTagSetU32("sys.ce.msgpool.size", 64);
-    AaConfigTagSetU16("qox.service.aasyscom.dyncpidstart", 0x400);
-    AaConfigTagSetU16("qox.service.aasyscom.dyncpidend", 0x4FF);
-    AaConfigTagSetU16("qox.service.aasyscom.ownnid", nid);
-    IPC_InitCe();
-    IPC_InitEe("bench");
-    AaSysComInit();
-    AaSysComInitEe();
-}
 
 void send(u32 cpid, u32 size, u32 self)
 {
@@ -171,20 +139,8 @@ void measureReaders()
 
 int main()
 {
-    namespace fs = std::filesystem;
-    run = "bench" + std::to_string(getpid());
-    const fs::path folder = fs::temp_directory_path() / run;
-    fs::create_directory(folder);
-    setenv("QOX_SYSCOM_NET", folder.c_str(), 1);
-    setenv("PEXO_STATE", (folder / "board").c_str(), 1);
-    const pid_t other = fork();
-    if (other == 0) {
-        startNode(there);
-        for (;;)
-            pause();
-    }
-    startNode(here);
-    const u32 self = AaSysComSicadGet(AaSysComEuUserRegister(0), here);
+    qoxApplicationStart();
+    const u32 self = AaSysComSicadGet(AaSysComEuUserRegister(0x700), AaSysComGetOwnNid());
     while (!echo(0, self))
         ;
     for (const u32 size : {100u, 8000u, 60000u}) {
@@ -193,12 +149,5 @@ int main()
         measureSockets(size);
     }
     measureReaders();
-    kill(other, SIGKILL);
-    waitpid(other, nullptr, 0);
-    fs::remove_all(folder);
-    for (const auto& entry : fs::directory_iterator("/dev/shm"))
-        if (entry.path().string().find("-" + run + "-") != std::string::npos)
-            fs::remove(entry.path());
-    std::fflush(stdout);
-    _exit(0);
+    qoxApplicationStop();
 }

@@ -5,9 +5,7 @@
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaMem.h"
-
-#include <algorithm>
-#include <chrono>
+#include "Measure.h"
 #include <filesystem>
 #include <string>
 
@@ -17,21 +15,7 @@ extern "C" void __libc_free(void*);
 namespace {
 
 constexpr u32 blockSize = 256;
-
-template <class F>
-double nanoseconds(F&& step)
-{
-    using Clock = std::chrono::steady_clock;
-    constexpr int steps = 20000;
-    double best = 1e9;
-    for (int run = 0; run < 100; ++run) {
-        const auto begin = Clock::now();
-        for (int i = 0; i < steps; ++i)
-            step();
-        best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - begin).count() / steps);
-    }
-    return best;
-}
+constexpr int rounds = 100, steps = 20000;
 
 void* used(void* block)
 {
@@ -41,12 +25,12 @@ void* used(void* block)
 
 double heapBlock()
 {
-    return nanoseconds([] { free(used(malloc(blockSize))); });
+    return nanoseconds(rounds, steps, [](int) { free(used(malloc(blockSize))); });
 }
 
 double pooledBlock(u32 pool)
 {
-    return nanoseconds([pool] {
+    return nanoseconds(rounds, steps, [pool](int) {
         void* block = used(AaMemAlloc(pool, blockSize));
         AaMemUnRef(&block);
     });
@@ -78,7 +62,7 @@ int main(int argc, char**)
         return printf("alone %f\n", heapBlock()) < 0;
     const double heaptrack = underHeaptrack();
     qoxApplicationStart();
-    const double libc = nanoseconds([] { __libc_free(used(__libc_malloc(blockSize))); });
+    const double libc = nanoseconds(rounds, steps, [](int) { __libc_free(used(__libc_malloc(blockSize))); });
     tell("the C library's malloc + free", libc, libc);
     tell("the process's malloc + free", heapBlock(), libc);
     tell("pool 0, the process heap", pooledBlock(AAMEM_POOL_BDM), libc);

@@ -1,75 +1,64 @@
-// What do addresses, routing and checks add to the message transport? One EU sends messages to itself, in
-// turn through the transport alone and through SysCom. Prints the nanoseconds from creating to destroying a
-// message.
-#include "AaMem.h"
-#include "AaStartup.h"
+// What do addresses, routing and checks add to the message transport, and what does tracing add? A thread
+// sends messages to itself: through the transport alone, then through SysCom without the trace service, with
+// the idle service, and while a client traces another id. Prints the time from creating to destroying a
+// message. Run it in a node: ./run build/bench/syscom
+#include "../node/QoxApplication.h"
 #include "AaSysCom.h"
+#include "AaTrace.h"
+#include "AaTraceMessages.h"
 #include "IPC.h"
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <string>
-#include <unistd.h>
+#include "Measure.h"
 
 namespace {
 
+constexpr int rounds = 30, messages = 100'000;
 constexpr u32 payloadSize = 100;
-constexpr int messages = 200000;
-constexpr int rounds = 10;
 
-template <class Run>
-double nanoseconds(Run&& run)
+double throughTransport()
 {
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < messages; ++i)
-        run();
-    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
-           messages;
+    return nanoseconds(rounds, messages, [eu = AaProEuCurrent()](int) {
+        u32 size;
+        void* message = IPC_msgBufAlloc(16 + payloadSize, 0x2001, 0);
+        IPC_send(&message, eu);
+        message = IPC_receive(&size);
+        IPC_msgBufFree(&message);
+    });
+}
+
+double throughSysCom(u32 self)
+{
+    return nanoseconds(rounds, messages, [=](int) {
+        void* message = AaSysComMsgCreate(0x2001, payloadSize, self);
+        AaSysComMsgSendS(&message, self);
+        message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        AaSysComMsgDestroy(&message);
+    });
+}
+
+void traceAnotherId(u32 self)
+{
+    const SAaTraceMonCtrlReq request{
+        .mode = EAaTraceMode_Both, .type = EMonitorType_Raw, .ids = {0x2002}, .format = EAaTraceFormat_Log};
+    AaSysComMsgSendC32(AATRACE_MON_CTRL_REQ_MSG, &request, sizeof request,
+                       AaSysComSicadGet(AATRACE_CONTROLLER_CPID, AASYSCOM_NODE_LOCAL), self);
+    void* answer = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+    AaSysComMsgDestroy(&answer);
 }
 
 } // namespace
 
 int main()
 {
-    setenv("QOX_CE_NAME", ("bench" + std::to_string(getpid())).c_str(), 1);
-    AaStartupSetStartupMode(0);
-    AaMemCeInit();
-    AaMemEeInit();
-    IPC_InitCe();
-    IPC_InitEe("bench");
-    AaSysComInit();
-    AaSysComInitEe();
-    const u32 eu = AaProEuCurrent();
-    const u32 self = AaSysComSicadGet(AaSysComEuUserRegister(0x600), AASYSCOM_NODE_LOCAL);
-
-    double transport = 1e9;
-    double sysCom = 1e9;
-    for (int i = 0; i < rounds; ++i) {
-        transport = std::min(transport, nanoseconds([=] {
-                                 u32 size;
-                                 void* m = IPC_msgBufAlloc(16 + payloadSize, 0x2001, 0);
-                                 IPC_send(&m, eu);
-                                 m = IPC_receive(&size);
-                                 IPC_msgBufFree(&m);
-                             }));
-        sysCom = std::min(sysCom, nanoseconds([=] {
-                              void* m = AaSysComMsgCreate(0x2001, payloadSize, self);
-                              AaSysComMsgSendS(&m, self);
-                              m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-                              AaSysComMsgDestroy(&m);
-                          }));
-    }
-    std::printf("transport %.0f ns, SysCom %.0f ns, added %.0f ns\n", transport, sysCom, sysCom - transport);
-
-    AaSysComMsgQueueDelete();
-    AaSysComExitEe();
-    AaSysComExit();
-    IPC_ExitEe();
-    IPC_ExitCe();
-    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
-        if (entry.path().string().ends_with("-bench" + std::to_string(getpid())))
-            std::filesystem::remove(entry.path()); // otherwise, a node keeps these files for its next start
-    return 0;
+    qoxApplicationStart();
+    TAaSysComCpid cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    const u32 self = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    AaTraceExitEe();
+    std::printf("transport %.0f ns, SysCom %.0f ns", throughTransport(), throughSysCom(self));
+    AaTraceInitEe();
+    std::printf(", with the idle trace service %.0f ns", throughSysCom(self));
+    traceAnotherId(self);
+    std::printf(", while another id is traced %.0f ns\n", throughSysCom(self));
+    qoxApplicationStop();
 }
