@@ -83,16 +83,17 @@ class Stop(unittest.TestCase):
             self.assertEqual([], output)
             self.assertIn(code, (-signal.SIGTERM, 0))  # 0: on a busy machine, the services may still have handled the signal
 
-    def test_a_later_signal_ends_a_program_that_hangs_after_its_stop(self):
+    def test_only_an_interrupt_ends_a_program_that_works_on_after_its_stop(self):
         application = Application("stopping", "hanging")
         self.assertEqual("ready", application.line())
-        os.kill(application.pid, signal.SIGINT)
-        self.assertEqual("stopped", application.line())
-        os.kill(application.pid, signal.SIGTERM)  # the daemon's, after Ctrl-C
-        time.sleep(3)
-        self.assertIsNone(application.process.poll())
         os.kill(application.pid, signal.SIGTERM)
-        self.assertEqual(([], -signal.SIGTERM), application.end())
+        self.assertEqual("stopped", application.line())
+        time.sleep(3)
+        os.kill(application.pid, signal.SIGTERM)  # the daemon's last one, after it has waited for others
+        time.sleep(0.1)
+        self.assertIsNone(application.process.poll())
+        os.kill(application.pid, signal.SIGINT)
+        self.assertEqual(([], -signal.SIGINT), application.end())
 
     def test_a_forked_worker_ends_alone(self):
         application = Application("stopping", "forking")

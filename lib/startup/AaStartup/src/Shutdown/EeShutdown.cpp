@@ -1,7 +1,6 @@
 // Stops an application, after a signal or when it calls AaStartupEeShutdown. Both first call the registered
 // functions, while all services still work, and then stop the services.
 #include "EeShutdown.h"
-#include "AaClock.h"
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaFile.h"
@@ -163,12 +162,9 @@ bool stopEe(Stop stop, const char* eeName, int pid)
 
 void noteSignal(int signal)
 {
-    static std::atomic<u64> first{0};
-    if (signalTriggered == 0)
-        first = aaNow();
     signalTriggered = signal;
     signals.put(signal);
-    if (progress == Progress::ServicesStopped && aaNow() > first + 3 * aaSecond) { // main hangs
+    if (signal == SIGINT && progress == Progress::ServicesStopped) { // main hangs
         SignalQueue::release(noteSignal);
         raise(signal);
     }
@@ -270,8 +266,8 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
-    // After a stop that a signal has caused, further signals have no effect for three seconds: the daemon's
-    // SIGTERM follows Ctrl-C.
+    // After a stop that a signal has caused, SIGTERM has no effect, because the daemon sends it again when it
+    // ends, and main may still save its data.
     const bool isAnswer = signalTriggered && !keepRunning;
     const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())
