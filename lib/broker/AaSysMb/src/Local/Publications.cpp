@@ -17,7 +17,7 @@ SAaSysMbLocalPublication toPublication(const SAaSysMbHeader& header, const void*
 }
 
 // Keeps back a publication, and drops the older ones that it would also replace in the storage. One that
-// replaces none is dropped itself if too many wait already, unless the subscription ends with it.
+// replaces none is dropped itself if too many wait already.
 void keepBack(std::list<AaMbMissed>& missed, AaMbMissed newest)
 {
     constexpr size_t most = 1 << 20; // bytes, if all are as long as this one
@@ -26,7 +26,7 @@ void keepBack(std::list<AaMbMissed>& missed, AaMbMissed newest)
         missed.remove_if([&](const AaMbMissed& old) {
             return old.msgId == newest.msgId && (!perPublisher || old.publisher == newest.publisher);
         });
-    else if (!newest.isLast && missed.size() * (sizeof newest + newest.data.size()) > most)
+    else if (missed.size() * (sizeof newest + newest.data.size()) > most)
         return;
     missed.push_back(std::move(newest));
 }
