@@ -164,7 +164,7 @@ class LogCommand(SnapshotCase):
         self.assertIn("these files stay there: 1011_dumps.tar", ask("log -c minor"))
         output = ask("log -c full -z /ram/own.zip")
         self.assertNotRegex(output, "(?i)error|fail")
-        self.assertEqual(0o100600, here("/ram/own.zip").stat().st_mode)  # because it contains cores
+        self.assertEqual(0o100660, here("/ram/own.zip").stat().st_mode)  # because it contains cores
         with zipfile.ZipFile(here("/ram/own.zip")) as archive:
             taken = {name.removeprefix("1011_") for name in archive.namelist()}
             with tarfile.open(fileobj=io.BytesIO(archive.read("1011_dumps.tar"))) as dumps:

@@ -46,11 +46,12 @@ struct AaFileEntries {
     std::span<SAaFileDirNode*> all() const { return {array, count}; }
 };
 
-// While such an object exists, the files that this thread creates have these permissions at most.
+// While such an object exists, only their owner and the node's group, which FTP accounts also have, can read
+// the files that this thread creates.
 struct AaFilePrivacy {
-    explicit AaFilePrivacy(mode_t permissions) { mode = permissions; }
-    ~AaFilePrivacy() { mode = 0; }
+    AaFilePrivacy() { isActive = true; }
+    ~AaFilePrivacy() { isActive = false; }
     AaFilePrivacy(const AaFilePrivacy&) = delete;
 
-    inline static constinit thread_local mode_t mode = 0;
+    inline static constinit thread_local bool isActive = false;
 };

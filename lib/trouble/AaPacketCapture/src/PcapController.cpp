@@ -263,7 +263,7 @@ int PcapController::trblStoreCb(const char*, const void*)
         directory = self.directory_;
         finished = self.finishedFiles_.size();
     }
-    const AaFilePrivacy privacy(0660); // like the captures
+    const AaFilePrivacy privacy; // like that of the captures
     if (directory.empty() ||
         AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0) {
         if (AaFileExists(archivePath)) // remove it here, because no delete callback follows

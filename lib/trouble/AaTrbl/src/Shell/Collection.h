@@ -61,7 +61,7 @@ private:
 
     const CollectionOptions& options_;
     const AaShellLines& say_;
-    const AaFilePrivacy privacy_{0600}; // the files may contain cores
+    const AaFilePrivacy privacy_; // the files may contain cores
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, Progress> filesOf_; // the servers that are not finished
     std::set<TAaSysComSicad> refusing_;          // these have another collector
