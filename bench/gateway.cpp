@@ -1,7 +1,8 @@
 // The IP gateway: 1 KiB one way between applications of two nodes over UDP and TCP, compared with plain
-// sockets between the same two processes; and the cost of a message with few and with many routes.
+// sockets between the same two processes; the round trip and a flood over TCP and UDPCP if datagrams take
+// 0.15 ms, as between stations; and the cost of a message with few and with many routes.
 //
-//     ./run -n 2 --apart build/bench/gateway
+//     ./run -n 2 --apart build/bench/gateway      (needs build/apps/wire, which ./test builds)
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
@@ -48,10 +49,11 @@ u32 wholeNode(u16 nid)
     return AaSysComSicadGet(0xFFFF, nid);
 }
 
-u32 addRoute(const char* remote, u16 remotePort, u16 remoteNode, int side)
+u32 addRoute(const char* remote, u16 remotePort, u16 remoteNode, int side,
+             EAaSysComGwProtocol protocol = EAaSysComGwProtocol_UDP)
 {
     return AaSysComGwAddRouteExt(remote, remotePort, wholeNode(remoteNode), addresses[side], routePort,
-                                 wholeNode(nodes[side]), ERetainMsgHeader_Yes, 0, 1, EAaSysComGwProtocol_UDP,
+                                 wholeNode(nodes[side]), ERetainMsgHeader_Yes, 0, 1, protocol,
                                  EAaSysComGwIpVer_IPv4);
 }
 
@@ -133,7 +135,7 @@ struct BareStream {
 };
 
 // The first node is the server. The other one's first message is queued until they are connected.
-void switchToTcp(const Gateway& gateway, int side, const Bare& signals)
+void switchToTcp(Gateway& gateway, int side, const Bare& signals)
 {
     const AaSysComGwRegTcpParameters tcp{side ? EAaSysComGwTcpType_Client : EAaSysComGwTcpType_Server,
                                          offsetof(SAaSysComMsgHeader, length), sizeof(u16)};
@@ -149,7 +151,8 @@ void switchToTcp(const Gateway& gateway, int side, const Bare& signals)
     std::memcpy(room + offsetof(AaSysComGwRegReqLpm, protocolData), &tcp, sizeof tcp);
     if (side)
         signals.receive();
-    need(AaSysComGwRemoveRoute(gateway.route) && AaSysComGwAddRouteLpm(&request), "the TCP route");
+    need(AaSysComGwRemoveRoute(gateway.route) && (gateway.route = AaSysComGwAddRouteLpm(&request)),
+         "the TCP route");
     if (side)
         return gateway.send(0);
     signals.send(0);
@@ -197,6 +200,43 @@ void compare(int side, const char* protocol, const Gateway& gateway, const Way& 
                     size, ours, theirs, 100 * ours / theirs);
 }
 
+void delayDatagrams()
+{
+    constexpr const char* connect = "ip link add wire type bridge && ip link set far master lan up && "
+                                    "ip link set near master wire up && ip link set port2 master wire && "
+                                    "ip link set wire up";
+    FILE* wire = popen("{ echo 150 0; exec sleep infinity; } | wire tap near far", "r");
+    need(std::fgetc(wire) == 'u', "build/apps/wire");
+    need(std::system(connect) == 0, "connecting the wire");
+}
+
+void measureWithDelay(int side, const char* protocol, const Gateway& gateway)
+{
+    constexpr u32 trips = 2000, flood = 20'000;
+    if (side) {
+        for (u32 i = 0; i < trips + flood; ++i) {
+            gateway.receive();
+            if (i < trips || i + 1 == trips + flood)
+                gateway.send(0);
+        }
+        return;
+    }
+    const double trip = seconds([&] {
+                            for (u32 i = 0; i < trips; ++i) {
+                                gateway.send(size);
+                                gateway.receive();
+                            }
+                        }) /
+                        trips;
+    const double all = seconds([&] {
+        for (u32 i = 0; i < flood; ++i)
+            gateway.send(size);
+        gateway.receive();
+    });
+    std::printf("%s with a delay of 0.15 ms: round trip %.2f ms, flood %.0f msg/s\n", protocol, trip * 1000,
+                flood / all);
+}
+
 // Sends to all routes in turn. They end at a socket that is never read.
 void measureRoutes(const Gateway& gateway, u32 routes)
 {
@@ -226,7 +266,7 @@ int main(int argc, char**)
     const int side = argc > 1;
     need(getenv("QOX_APART"), "finding two nodes apart");
     qoxApplicationStart();
-    const Gateway gateway(side);
+    Gateway gateway(side);
     const Bare bare(side);
     if (side) {
         bare.send(0);
@@ -239,7 +279,16 @@ int main(int argc, char**)
     compare(side, "UDP", gateway, bare, udpStride);
     switchToTcp(gateway, side, bare);
     compare(side, "TCP", gateway, BareStream(side, bare), tcpStride);
+    if (!side)
+        delayDatagrams();
+    measureWithDelay(side, "TCP", gateway);
+    need(AaSysComGwRemoveRoute(gateway.route) &&
+             (gateway.route =
+                  addRoute(addresses[!side], routePort, nodes[!side], side, EAaSysComGwProtocol_UDPCP)),
+         "the UDPCP route");
+    measureWithDelay(side, "UDPCP", gateway);
     if (!side) {
+        AaSysComGwRemoveRoute(gateway.route); // the next ones need its port
         measureRoutes(gateway, 10);
         measureRoutes(gateway, 400);
     }
