@@ -22,7 +22,7 @@ struct alignas(64) Account {
     // The number of messages, but a long one counts as up to nine.
     static float loadOf(i32 messages, i32 bytes) { return float(messages) + float(bytes) / 8192; }
     float load() const { return loadOf(messages, bytes); }
-    bool isSlow() const { return pace < 16; }
+    bool isSlow(u32 perSecond = 64) const { return pace < float(perSecond / 4); }
 
     void take(i32 size = 0)
     {

@@ -85,7 +85,7 @@ void charge(void* sent, Account& account, u32 largePayload)
     account.bytes += message.mask + 1;
     if (account.messages++ > 0)
         return;
-    account.pace = std::max<float>(account.pace, 64); // until it is known
+    account.pace = std::max<float>(account.pace, 256); // until it is known
     if (account.takes)
         account.since = aaNow();
 }

@@ -33,14 +33,16 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // - Nobody waits for a node that has taken no message for three quarters of a second, or that takes fewer
 //   than 64 in a second. Its messages may fill its share. Further ones are dropped and recorded.
 //
-// Threads that must not wait may use the pool down to the reserve, if the node takes messages. All messages
-// on their way are counted (AaRTOSAccounts.h), so links and gateways need no limit for their queues.
+// Threads that must not wait may use the pool down to the reserve, if the node takes 256 messages in a second.
+// All messages on their way are counted (AaRTOSAccounts.h), so links and gateways need no limit for their
+// queues.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
 // message's payload object, or 0. The memory for these objects is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For links that can make their peer wait: false while the message is for another node whose senders wait.
-// Read no more until then.
+// Read no more until then. True for a node that takes fewer than 256 messages in a second, because the
+// messages behind it, also those for this node, would wait too long.
 bool aaSysComMayPassOn(const void* message);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.

@@ -11,8 +11,6 @@ namespace {
 
 using AaRtos::Account;
 
-constexpr u64 soon = aaSysComMostPatienceMs * aaMillisecond;
-
 // True if this many bytes are free in the message pool, or if payload is not 0, in the memory for payload
 // objects. payload is the size of the new object, which is already reserved and counts as free.
 bool isFree(u64 bytes, u32 payload)
@@ -28,14 +26,19 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
+// True if this node takes its messages so fast that others may wait behind them in a link.
+bool isQuick(const Account& node)
+{
+    return !node.isSlow(256) && node.tookWithin(3 * aaSysComMostPatienceMs * aaMillisecond);
+}
+
 // True if the message may be sent although the node's share is used up. Called if the thread does not wait,
 // or has waited long enough. Only large messages fail when the memory for payload objects is used up, so a
 // gateway that hangs for a moment may use nearly all of it.
 bool mayExceedShare(const Account& node, u32 payload)
 {
     return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)
-                   : node.takes && !node.isSlow() && node.tookWithin(soon) &&
-                         isFree(aaSysComPoolReserve(), payload);
+                   : node.takes && isQuick(node) && isFree(aaSysComPoolReserve(), payload);
 }
 
 // True if the node will take the next message soon.
@@ -80,5 +83,5 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
 bool aaSysComMayPassOn(const void* message)
 {
     const Account* node = AaRtos::findAccount(aaSysComNid(aaMsg::receiver(message)));
-    return !node || isReady(*node, 0) || !isWorthWaitingFor(*node, 0, aaSysComMostPatienceMs);
+    return !node || isReady(*node, 0) || !isQuick(*node);
 }
