@@ -40,10 +40,10 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
 // message's payload object, or 0. The memory for these objects is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
-// For links that can make their peer wait: false while the message is for another node whose senders wait.
-// Read no more until then. True for a node that takes fewer than 256 messages in a second, because the
-// messages behind it, also those for this node, would wait too long.
-bool aaSysComMayPassOn(const void* message);
+// For links that can make their peer wait: read no messages for this node while this is false, because the
+// node's senders wait. Always true for the own node. True for a node that takes fewer than 256 messages in a
+// second, because messages for other nodes in the same stream or socket would wait too long.
+bool aaSysComMayPassOn(TAaSysComNid node);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

@@ -244,13 +244,12 @@ TEST_F(Router, AMessageCountsOnlyForTheNodeThatItIsSentTo)
 
 TEST_F(Router, LinksDontWaitForASlowNode)
 {
-    const AaMessage message = AaMessage::create(0x2001, 300, 0x20110700);
     AaRtos::Account& node = AaRtos::accountOf(0x2011);
     node.take();
     node.messages += 1000;
     for (const float perSecond : {100.f, 1000.f}) {
         node.pace = perSecond / 4;
-        EXPECT_EQ(aaSysComMayPassOn(message.get()), perSecond == 100);
+        EXPECT_EQ(aaSysComMayPassOn(0x2011), perSecond == 100);
     }
     node.messages -= 1000;
 }

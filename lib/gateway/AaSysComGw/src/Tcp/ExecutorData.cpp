@@ -121,7 +121,8 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
         if (message->empty())
             return true;
         if (!aaSysComPoolHasRoom(message->size()) ||
-            (message->size() >= aaSysComHeaderSize && !aaSysComMayPassOn(message->data()))) [[unlikely]] {
+            (message->size() >= aaSysComHeaderSize &&
+             !aaSysComMayPassOn(aaSysComNid(aaMsg::receiver(message->data()))))) [[unlikely]] {
             peer->waitsForPool = true;
             return false;
         }

@@ -80,8 +80,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
     return true;
 }
 
-bool aaSysComMayPassOn(const void* message)
+bool aaSysComMayPassOn(TAaSysComNid nid)
 {
-    const Account* node = AaRtos::findAccount(aaSysComNid(aaMsg::receiver(message)));
+    const Account* node = AaRtos::findAccount(nid);
     return !node || isReady(*node, 0) || !isQuick(*node);
 }

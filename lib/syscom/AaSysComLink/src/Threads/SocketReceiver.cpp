@@ -65,6 +65,11 @@ std::optional<u64> SocketReceiver::receive(void* bytes)
     }
 }
 
+bool SocketReceiver::mayReceive() const
+{
+    return aaSysComMayPassOn(latestNode_);
+}
+
 void SocketReceiver::receiveMessage()
 {
     if (!cachedMessage_ && aaSysComPoolHasRoom(largestDatagram))
@@ -78,6 +83,7 @@ void SocketReceiver::receiveMessage()
     if (!received)
         return;
     if (*received >= aaSysComHeaderSize) {
+        latestNode_ = aaSysComNid(aaMsg::receiver(bytes));
         if (waitForRoom(bytes, *received))
             pass(bytes, *received);
     } else if (aaSysComShouldLogRefusal()) {
@@ -86,15 +92,14 @@ void SocketReceiver::receiveMessage()
     }
 }
 
-// Waits up to a second for room in the pool, and while the senders to the message's node wait. Meanwhile,
-// other datagrams wait in the socket and then at their senders. After this second, each datagram is refused
-// until there is room again.
+// Waits up to a second for room in the pool. Meanwhile, other datagrams wait in the socket and then at their
+// senders. After this second, each datagram is refused until there is room again.
 bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
 {
     if (shortSince_ && aaSysComPoolHasRoom(largestDatagram))
         shortSince_ = 0;
     const bool hasBlock = cachedMessage_ && received > msgSizeThreshold;
-    while (!aaSysComPoolHasRoom(hasBlock ? 0 : received) || !aaSysComMayPassOn(bytes))
+    while (!aaSysComPoolHasRoom(hasBlock ? 0 : received))
         [[unlikely]]
         {
             const u64 now = aaNow();

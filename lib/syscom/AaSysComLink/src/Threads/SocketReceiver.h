@@ -11,6 +11,9 @@ namespace AaSysComLink {
 class SocketReceiverInterface {
 public:
     virtual ~SocketReceiverInterface() = default;
+    // False while the latest message's node is another one whose senders wait. The next one is probably for
+    // the same node, because each node that is reached through this one has its own socket.
+    virtual bool mayReceive() const = 0;
     virtual void receiveMessage() = 0;
     virtual void flushCache() = 0;
 };
@@ -25,6 +28,7 @@ public:
     SocketReceiver(const SocketReceiver&) = delete;
     SocketReceiver& operator=(const SocketReceiver&) = delete;
 
+    bool mayReceive() const override;
     // Reads one datagram, or none within the time-out. Throws SocketReceiveException on other errors.
     void receiveMessage() override;
     void flushCache() override;
@@ -43,6 +47,7 @@ private:
     const std::shared_ptr<SocketInterface> socket_;
     const AaLightPrint print_;
     AaMessage cachedMessage_;
+    TAaSysComNid latestNode_ = 0;
     u64 shortSince_ = 0; // since when the pool has been short; 0: it has room
 };
 

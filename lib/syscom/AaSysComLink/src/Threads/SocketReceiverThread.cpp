@@ -5,7 +5,7 @@
 namespace AaSysComLink {
 
 namespace {
-constexpr i32 pollTimeoutMs = 100;
+constexpr i32 pollTimeoutMs = 100, retryMs = 1;
 constexpr u32 errorPauseMs = 100; // a socket with a lasting error must not keep a real-time EU busy
 } // namespace
 
@@ -49,7 +49,13 @@ void SocketReceiverThread::receive(SocketReceiverInterface& receiver)
 
 void SocketReceiverThread::poll()
 {
-    i32 ready = ::poll(pollSet_.data(), pollSet_.size(), pollTimeoutMs);
+    i32 timeoutMs = pollTimeoutMs;
+    for (size_t i = 0; i < pollSet_.size(); ++i) {
+        const bool mayReceive = served_[i]->mayReceive();
+        pollSet_[i].events = mayReceive ? POLLIN : 0;
+        timeoutMs = mayReceive ? timeoutMs : retryMs;
+    }
+    i32 ready = ::poll(pollSet_.data(), pollSet_.size(), timeoutMs);
     for (size_t i = 0; i < pollSet_.size() && ready > 0; ++i)
         if (pollSet_[i].revents & (POLLIN | POLLERR | POLLHUP | POLLNVAL)) {
             --ready;
@@ -62,7 +68,7 @@ void SocketReceiverThread::runThread()
     while (running_) {
         if (isChanged_)
             adoptReceivers();
-        if (served_.size() == 1)
+        if (served_.size() == 1 && served_.front()->mayReceive())
             receive(*served_.front());
         else
             poll();
