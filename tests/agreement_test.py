@@ -52,10 +52,9 @@ class Application(Process):
     """The application that sets R&D values and offers services. Several threads may use it."""
 
     def __init__(self, enter):
-        self.process = subprocess.Popen([*enter, "config"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.lock = threading.Lock()
+        super().__init__(enter)
         self("domain", DOMAIN, 4)
-        self.address, = self("address")
 
     def __call__(self, *words):
         """Returns None if the application has ended."""

@@ -383,7 +383,7 @@ class Master(ConfigTest):
         undo = add_early_tag(FIRST, "qox.service.aaconfig.rad.master.disabled", "u32", 1)
         self.restart(FIRST)
         undo()
-        asker = Process(FIRST)
+        asker = Process([f"{NODES[FIRST]}/enter"])
         self.addCleanup(asker.end)
 
         def announced():

@@ -65,7 +65,7 @@ class Registry(ConfigTest):
     def test_subscribers_of_one_version_and_of_all_are_notified(self):
         process, address = self.process(), FIRST << 16 | 0x700
         self.assertEqual(([0], [1]), tuple(process("subscribe", "both", 1, 2, EE) for _ in range(2)))
-        self.assertIn("successful", shell(f"svc -s both 1 {ANY} 3 {process('address')[0]}"))
+        self.assertIn("successful", shell(f"svc -s both 1 {ANY} 3 {process.address}"))
         process("offer", "both", 1, 2, CE, address)
         self.assertEqual([notification("both", 2, CE, address)] * 2, [process.receive(), process.receive()])
 
@@ -371,7 +371,7 @@ class Registry(ConfigTest):
         offerer("offer", "lasting", 1, 1, GLOBAL, address)
         self.restart(FIRST)
         listener = self.process(FIRST)
-        shell(f"svc -s lasting 1 1 {GLOBAL} {listener('address')[0]}")
+        shell(f"svc -s lasting 1 1 {GLOBAL} {listener.address}")
         self.assertEqual(notification("lasting", 1, GLOBAL, address), listener.receive())
         self.becomes([0, 1, address], listener, "find", "lasting", 1, 1, GLOBAL)
         # The broker's list of nodes, without the second node.

@@ -2,12 +2,9 @@
 // "NULL" stands for a null pointer, "\n" for a line break.
 #include "AaMem.h"
 #include "AaNet.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <functional>
-#include <iostream>
 #include <map>
-#include <sstream>
-#include <vector>
 
 namespace {
 
@@ -97,14 +94,14 @@ const std::map<std::string, std::function<u32()>> calls = {
 int main()
 {
     qoxApplicationStart();
-    std::cout << "up" << std::endl;
-    for (std::string line; std::getline(std::cin, line); words.clear(), detail.clear()) {
-        std::istringstream stream(line);
-        for (std::string word; std::getline(stream, word, '\t'); words.push_back(word))
+    converse("up", [](const std::string& line) {
+        words = wordsOf(line);
+        for (std::string& word : words)
             for (size_t at; (at = word.find("\\n")) != std::string::npos;)
                 word.replace(at, 2, "\n");
+        detail.clear();
         const u32 result = calls.at(words.at(0))();
-        std::cout << result << '\t' << detail << std::endl;
-    }
+        std::cout << result << '\t' << detail;
+    });
     qoxApplicationStop();
 }

@@ -1,11 +1,7 @@
 // Large messages and routes of the UNIX-socket link for a test script: one order a line, one answer a line.
 // Numbers are decimal. Byte i of a payload is i modulo 251.
-#include "AaSysCom.h"
 #include "AaSysComLink.h"
-#include "QoxApplication.h"
-#include <cstdio>
-#include <iostream>
-#include <sstream>
+#include "Partner.h"
 
 namespace {
 
@@ -37,8 +33,9 @@ void receive(u32 microseconds)
     AaSysComMsgDestroy(&message);
 }
 
-void obey(std::istringstream words)
+void obey(const std::string& line)
 {
+    std::istringstream words(line);
     std::string order;
     u32 n[5] = {};
     words >> order >> n[0] >> n[1] >> n[2] >> n[3] >> n[4];
@@ -64,15 +61,9 @@ void obey(std::istringstream words)
 
 int main()
 {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
     qoxApplicationStart();
     AaSysComEuEnableLargeMessageSupport();
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
-    printf("%u\n", ownAddress);
-    for (std::string line; std::getline(std::cin, line); puts(""))
-        obey(std::istringstream(line));
+    ownAddress = newAddress();
+    converse(ownAddress, obey);
     qoxApplicationStop();
 }

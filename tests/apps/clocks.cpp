@@ -3,21 +3,17 @@
 #include "AaConfigTag.h"
 #include "AaPEXO.h"
 #include "AaSNTP.h"
-#include "AaSysCom.h"
 #include "AaSysTimeCdma.h"
 #include "AaSysTimeSync.h"
 #include "AaSysTimeZone.h"
 #include "AaWcdma.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <functional>
-#include <iostream>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <map>
-#include <sstream>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
-#include <vector>
 
 namespace {
 
@@ -175,10 +171,9 @@ int main(int argc, char** argv)
     if (argc > 1)
         return runHarmless(argv + 1);
     qoxApplicationStart();
-    std::cout << "up" << std::endl;
-    for (std::string line; std::getline(std::cin, line); std::cout << std::endl) {
+    converse("up", [](const std::string& line) {
         words = std::istringstream(line);
         orders.at(word())();
-    }
+    });
     qoxApplicationStop();
 }

@@ -5,17 +5,13 @@
 #include "AaConfigSvcRegistry.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
-#include "AaSysCom.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <cstring>
 #include <functional>
-#include <iostream>
 #include <map>
 #include <random>
-#include <sstream>
 #include <thread>
 #include <unistd.h>
-#include <vector>
 
 namespace {
 
@@ -180,7 +176,6 @@ Words one(EAaConfigRet result)
 }
 
 const std::map<std::string, std::function<Words(const Words&)>> commands = {
-    {"address", [](auto&) { return Words{ownAddress}; }},
     {"send", [](auto& w) { return send(w[0], u16(w[1]), w.data() + 2, u32(4 * (w.size() - 2))), Words{}; }},
     {"forge",
      [](auto& w) { return send(w[1], u16(w[2]), w.data() + 3, u32(4 * (w.size() - 3)), w[0]), Words{}; }},
@@ -222,12 +217,10 @@ const std::map<std::string, std::function<Words(const Words&)>> commands = {
 int main()
 {
     qoxApplicationStart();
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
-    for (std::string line, command; std::getline(std::cin, line);) {
+    ownAddress = newAddress();
+    converse(ownAddress, [](const std::string& line) {
         std::istringstream in(line);
+        std::string command;
         in >> command;
         Words numbers;
         for (std::string word; in >> word;)
@@ -237,8 +230,6 @@ int main()
                 name = word;
         for (u32 word : commands.at(command)(numbers))
             std::cout << word << ' ';
-        std::cout << std::endl;
-    }
-    AaSysComComunicationUnInit(&cpid, &created);
+    });
     qoxApplicationStop();
 }

@@ -3,11 +3,7 @@
 #include "AaFile.h"
 #include "AaMem.h"
 #include "AaSysMb.h"
-#include "QoxApplication.h"
-#include <cstdio>
-#include <iostream>
-#include <sstream>
-#include <string>
+#include "Partner.h"
 
 namespace {
 
@@ -18,12 +14,7 @@ void send(std::istream& words)
     u32 id, apf, receiver;
     std::string hex;
     words >> id >> apf >> receiver >> hex;
-    void* message = AaSysComMsgCreate(u16(id), u32(hex.size() / 2), receiver);
-    auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
-    for (size_t i = 0; i < hex.size() / 2; ++i)
-        payload[i] = u8(std::stoul(hex.substr(2 * i, 2), nullptr, 16));
-    AaSysComMsgSetApf(message, apf);
-    AaSysComMsgSendS(&message, ownAddress);
+    sendHex(receiver, id, hex, ownAddress, apf);
 }
 
 void receive(std::istream& words)
@@ -36,9 +27,7 @@ void receive(std::istream& words)
     if (!message)
         return;
     printf("%u %u %u ", AaSysComMsgGetId(message), AaSysComMsgGetApf(message), AaSysComMsgGetSender(message));
-    const auto* payload = static_cast<const u8*>(AaSysComMsgGetPayload(message));
-    for (u32 i = 0; i < AaSysComMsgGetPayloadSize(message); ++i)
-        printf("%02x", payload[i]);
+    printPayload(message);
     AaSysComMsgDestroy(&message);
 }
 
@@ -72,22 +61,15 @@ void obey(const std::string& line)
             AaMemUnRef(&native);
         }
     }
-    puts("");
 }
 
 } // namespace
 
 int main()
 {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
     qoxApplicationStart();
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
-    printf("%u\n", ownAddress);
-    for (std::string line; std::getline(std::cin, line);)
-        obey(line);
+    ownAddress = newAddress();
+    converse(ownAddress, obey);
     AaSysMbFlush(ownAddress, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any);
     qoxApplicationStop();
 }

@@ -8,12 +8,9 @@
 #include "AaFileVerification.h"
 #include "AaFileXz.h"
 #include "AaZipContainer.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <functional>
-#include <iostream>
 #include <map>
-#include <sstream>
-#include <vector>
 
 using Words = std::vector<std::string>;
 
@@ -133,12 +130,9 @@ int main()
                                                                             CALL(AaFileVerifyExternalSign),
                                                                             CALL(AaConfigTagPublicSetString),
                                                                             CALL(AaConfigTagSetString)};
-    for (std::string line; std::getline(std::cin, line);) {
-        Words words;
-        std::istringstream input(line + '\t');
-        for (std::string word; std::getline(input, word, '\t');)
-            words.push_back(word);
-        std::cout << calls.at(words.at(0))(words) << std::endl;
-    }
+    converse("up", [&](const std::string& line) {
+        const Words words = wordsOf(line);
+        std::cout << calls.at(words.at(0))(words);
+    });
     qoxApplicationStop();
 }

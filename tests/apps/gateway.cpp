@@ -1,17 +1,12 @@
 // Calls the gateways' functions for a test script (support/gateway.py): one order a line, one answer a
 // line. Numbers are decimal, records hexadecimal.
 #include "AaConfigTag.h"
-#include "AaSysCom.h"
 #include "AaSysComGw.h"
 #include "AaSysComKernelGw.h"
-#include "QoxApplication.h"
-#include <cstdio>
+#include "Partner.h"
 #include <cstring>
 #include <functional>
-#include <iostream>
 #include <map>
-#include <sstream>
-#include <vector>
 
 namespace {
 
@@ -31,19 +26,12 @@ void say(u32 number)
     printf("%u", number);
 }
 
-void sayBytes(const void* bytes, size_t size)
-{
-    for (size_t i = 0; i < size; ++i)
-        printf("%02x", static_cast<const u8*>(bytes)[i]);
-}
-
 template <class T>
 std::vector<T> nextRecord()
 {
-    const auto hex = next<std::string>();
-    std::vector<T> room(hex.size() / 2 / sizeof(T) + 1);
-    for (size_t i = 0; i < hex.size() / 2; ++i)
-        reinterpret_cast<u8*>(room.data())[i] = u8(std::stoul(hex.substr(2 * i, 2), nullptr, 16));
+    const std::string bytes = fromHex(next<std::string>());
+    std::vector<T> room(bytes.size() / sizeof(T) + 1);
+    memcpy(room.data(), bytes.data(), bytes.size());
     return room;
 }
 
@@ -86,7 +74,7 @@ void list()
     if (GetRouteListCopy(ownAddress, &copy) != 0)
         return;
     const auto* list = static_cast<const AaSysComGwRouteInfoReplyExt*>(copy);
-    sayBytes(list, sizeof *list + (list->routeCount + list->defaultRouteCount) * sizeof list->entries);
+    printHex(list, sizeof *list + (list->routeCount + list->defaultRouteCount) * sizeof list->entries);
     FreeRouteListCopy(&copy);
 }
 
@@ -101,7 +89,7 @@ void drops()
 {
     SAaSysComMsgDropHistoryElement* records = nullptr;
     const u32 count = AaSysComMsgDropHistoryGetListCopy(&records);
-    sayBytes(records, count * sizeof *records);
+    printHex(records, count * sizeof *records);
     AaSysComMsgDropHistoryFreeListCopy(&records);
 }
 
@@ -184,16 +172,11 @@ const std::map<std::string, std::function<void()>> orders = {
 
 int main()
 {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
     qoxApplicationStart();
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
-    printf("%u\n", ownAddress);
-    for (std::string line; std::getline(std::cin, line); puts("")) {
+    ownAddress = newAddress();
+    converse(ownAddress, [](const std::string& line) {
         words = std::istringstream(line);
         orders.at(next<std::string>())();
-    }
+    });
     qoxApplicationStop();
 }

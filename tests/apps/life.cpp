@@ -123,7 +123,8 @@ struct Worker {
 
     void transfer()
     {
-        const std::string own = "/ram/life" + std::to_string(below(4)), far = "/ram/far" + std::to_string(below(4));
+        const std::string own = "/ram/life" + std::to_string(below(4)),
+                          far = "/ram/far" + std::to_string(below(4));
         write(own, below(100000));
         AaFileSicFtpPut(u16(node), own.c_str(), far.c_str());
         AaFileSicFtpGet(u16(node), far.c_str(), (own + ".back").c_str());
@@ -136,7 +137,8 @@ struct Worker {
     {
         const u32 parameter = radDomain << 16 | below(radCount);
         AaConfigRadSubscribeNotifs(parameter, self);
-        below(2) ? AaConfigRadSetValue(parameter, below(10)) : AaConfigRadSetMasterValue(parameter, below(10));
+        below(2) ? AaConfigRadSetValue(parameter, below(10))
+                 : AaConfigRadSetMasterValue(parameter, below(10));
         AaConfigRadUnSubscribeNotifs(parameter, self);
     }
 

@@ -5,15 +5,12 @@
 #include "AaError.h"
 #include "AaMem.h"
 #include "AaMemAdapter.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <atomic>
 #include <csignal>
-#include <iostream>
-#include <sstream>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <thread>
-#include <vector>
 
 // Prevents the compiler from removing an allocation.
 static void* kept(void* block)
@@ -186,9 +183,7 @@ int main()
         damageLength = length;
         return 0;
     });
-    std::cout << getpid() << std::endl;
-    for (std::string line; std::getline(std::cin, line);)
-        std::cout << obey(line) << std::endl;
+    converse(getpid(), [](const std::string& line) { std::cout << obey(line); });
     storm(0);
     qoxApplicationStop();
 }

@@ -13,22 +13,14 @@
 //   interrupt TEXT                 prints as a signal handler would
 //   signals COUNT                  makes messages while a signal handler prints, COUNT times
 #include "AaConfigRad.h"
-#include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysLogMsg.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <atomic>
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <iostream>
-#include <sstream>
-#include <string>
 #include <sys/time.h>
 #include <thread>
-#include <unistd.h>
-#include <vector>
 
 namespace {
 
@@ -56,22 +48,16 @@ void printMany(const char* name, u32 threads, u32 count, u32 pause)
 
 void send(u16 id, const char* hex, bool isAnswered)
 {
-    std::string payload;
-    for (; hex[0] && hex[1]; hex += 2)
-        payload += char(strtoul(std::string(hex, 2).c_str(), nullptr, 16));
     u16 cpid = 0;
     u32 created = 0;
     AaSysComComunicationInit(&cpid, &created);
-    const u32 service = AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
-    void* message = AaSysComMsgCreate(id, u32(payload.size()), service);
-    memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
-    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    sendHex(AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL), id, hex,
+            AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
     if (isAnswered) {
-        message = AaSysComMsgReceive(60'000'000);
-        const u8* answer = message ? static_cast<const u8*>(AaSysComMsgGetPayload(message)) : nullptr;
-        for (u32 i = 0; answer && i < AaSysComMsgGetPayloadSize(message); ++i)
-            printf("%02x", answer[i]);
-        puts(answer ? "" : "-");
+        void* message = AaSysComMsgReceive(60'000'000);
+        if (message)
+            printPayload(message);
+        puts(message ? "" : "-");
         AaSysComMsgDestroy(&message);
     }
     AaSysComComunicationUnInit(&cpid, &created);
@@ -136,12 +122,7 @@ int main(int count, char** argv)
     setvbuf(stdout, nullptr, _IOLBF, 0);
     qoxApplicationStart();
     work({argv + 1, argv + count});
-    for (std::string line; std::getline(std::cin, line); puts(".")) {
-        std::vector<std::string> words;
-        std::istringstream fields(line);
-        for (std::string word; std::getline(fields, word, '\t');)
-            words.push_back(word);
-        work(words);
-    }
+    for (std::string line; std::getline(std::cin, line); puts("."))
+        work(wordsOf(line));
     qoxApplicationStop();
 }

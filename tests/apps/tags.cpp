@@ -15,34 +15,22 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
-#include "AaSysCom.h"
 #include "AaSysMb.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <random>
-#include <string>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
 u32 number(const char* text)
 {
     return u32(strtoul(text, nullptr, 0));
-}
-
-std::string bytes(const char* hex)
-{
-    std::string result;
-    for (; hex[0] && hex[1]; hex += 2)
-        result += char(strtoul(std::string(hex, 2).c_str(), nullptr, 16));
-    return result;
 }
 
 // An address of the calling thread.
@@ -55,23 +43,17 @@ struct Address {
     operator u32() const { return AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL); }
 };
 
-void request(u16 id, u32 apf, const std::string& payload)
+void request(u16 id, u32 apf, const char* payload)
 {
     const Address self;
-    void* message =
-        AaSysComMsgCreate(id, u32(payload.size()), AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
-    memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
-    AaSysComMsgSetApf(message, apf);
-    AaSysComMsgSendS(&message, self);
+    sendHex(AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL), id, payload, self, apf);
     const u16 filter[] = {1, u16(id + 1)};
-    message = AaSysComMsgReceiveSelective(1'000'000, filter);
+    void* message = AaSysComMsgReceiveSelective(1'000'000, filter);
     if (!message) {
         puts("-");
     } else {
         printf("%u ", AaSysComMsgGetApf(message));
-        const auto* answer = static_cast<const u8*>(AaSysComMsgGetPayload(message));
-        for (u32 i = 0; i < AaSysComMsgGetPayloadSize(message); ++i)
-            printf("%02x", answer[i]);
+        printPayload(message);
         puts("");
         AaSysComMsgDestroy(&message);
     }
@@ -304,7 +286,7 @@ int main(int count, char** argv)
         } else if (word == "rad") {
             printf("%u\n", AaConfigRadGetValue(number(*++argv)));
         } else if (word == "request") {
-            request(u16(number(argv[1])), number(argv[2]), bytes(argv[3]));
+            request(u16(number(argv[1])), number(argv[2]), argv[3]);
             argv += 3;
         } else if (word == "notify") {
             notify(number(argv[1]), number(argv[2]));

@@ -6,16 +6,12 @@
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"
 #include "AaMem.h"
-#include "AaSysCom.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <iostream>
 #include <map>
 #include <pthread.h>
-#include <sstream>
-#include <vector>
 
 namespace {
 
@@ -109,23 +105,14 @@ void send()
     AaSysComMsgQueueCreate();
     if (!AaSysComUserQueryEuid(number(1)))
         AaSysComEuUserRegister(number(1));
-    const std::string& hex = words.at(5);
-    void* message = AaSysComMsgCreate(number(3), hex.size() / 2, number(2));
-    for (size_t i = 0; i < hex.size() / 2; ++i)
-        static_cast<u8*>(AaSysComMsgGetPayload(message))[i] =
-            u8(std::stoul(hex.substr(2 * i, 2), nullptr, 16));
-    AaSysComMsgSetApf(message, number(4));
-    AaSysComMsgSendS(&message, AaSysComSicadGet(number(1), AaSysComGetOwnNid()));
+    sendHex(number(2), number(3), words.at(5), AaSysComSicadGet(number(1), AaSysComGetOwnNid()), number(4));
 }
 
 void receive()
 {
     void* message = AaSysComMsgReceive(60'000'000);
     say(AaSysComMsgGetId(message), AaSysComMsgGetSender(message));
-    for (u32 i = 0; i < AaSysComMsgGetPayloadSize(message); ++i) {
-        const u8 byte = static_cast<u8*>(AaSysComMsgGetPayload(message))[i];
-        std::cout << "0123456789abcdef"[byte >> 4] << "0123456789abcdef"[byte & 15];
-    }
+    printPayload(message);
     AaSysComMsgDestroy(&message);
 }
 
@@ -182,12 +169,9 @@ const std::map<std::string, std::function<void()>> calls = {
 int main()
 {
     qoxApplicationStart();
-    for (std::string line; std::getline(std::cin, line); std::cout << std::endl) {
-        words.clear();
-        std::istringstream fields(line + '\t');
-        for (std::string word; std::getline(fields, word, '\t');)
-            words.push_back(word);
+    converse("up", [](const std::string& line) {
+        words = wordsOf(line);
         calls.at(words[0])();
-    }
+    });
     qoxApplicationStop();
 }

@@ -5,21 +5,17 @@
 #include "AaCpuProfiler.h"
 #include "AaFile.h"
 #include "AaPostmortem.h"
-#include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysTime.h"
 #include "AaTrace.h"
 #include "AaTrbl.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <atomic>
 #include <csignal>
 #include <iomanip>
-#include <iostream>
 #include <mutex>
 #include <set>
-#include <sstream>
 #include <thread>
-#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -97,7 +93,7 @@ void sendMany(u16 id, u32 count)
     }
 }
 
-std::string obey(std::istream& words)
+std::string obey(std::istringstream words)
 {
     std::string order, name, text;
     u32 number = 0;
@@ -149,10 +145,6 @@ std::string obey(std::istream& words)
 int main()
 {
     qoxApplicationStart();
-    std::cout << getpid() << std::endl;
-    for (std::string line; std::getline(std::cin, line);) {
-        std::istringstream words(line);
-        std::cout << obey(words) << std::endl;
-    }
+    converse(getpid(), [](const std::string& line) { std::cout << obey(std::istringstream(line)); });
     qoxApplicationStop();
 }

@@ -1,14 +1,10 @@
 // An application with its own UDPCP instance, whose sockets send to each other. Prints each failed check.
-#include "AaSysCom.h"
 #include "IPC.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include "UDPCP.h"
-#include <cstdio>
 #include <cstring>
 #include <net/if.h>
-#include <string>
 #include <thread>
-#include <unistd.h>
 
 #define CHECK(condition) ((condition) || !printf("line %d: %s\n", __LINE__, #condition))
 
@@ -167,9 +163,7 @@ void aPeerThatAnswersNothing(TAaProEuId task)
 int main()
 {
     qoxApplicationStart();
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
+    newAddress();
     // An MTU too small for the longest message to have only 255 fragments.
     const UDPCP_StartParameters parameters{.resendTimeout = 100,
                                            .resendRetries = 15,

@@ -1,8 +1,9 @@
 """For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
-import os, signal, subprocess, sys, time, unittest
+import os, subprocess, sys, time, unittest
 
+from bulk import end_daemon, start_daemon
 from ids import *
-from node import PATIENCE, daemon_of, text, wait_for
+from node import PATIENCE, text
 from shell import ask
 
 NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
@@ -36,9 +37,10 @@ def file(node, path):
 class Process:
     """The application tests/apps/config.cpp. A call runs a command and returns the numbers of the answer."""
 
-    def __init__(self, node):
-        self.process = subprocess.Popen([f"{NODES[node]}/enter", "config"], stdin=subprocess.PIPE,
-                                        stdout=subprocess.PIPE, text=True)
+    def __init__(self, enter):
+        """enter: the command that runs others in the node."""
+        self.process = subprocess.Popen([*enter, "config"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.address, = self.answer()
 
     def start(self, *words):
         print(*words, file=self.process.stdin, flush=True)
@@ -74,7 +76,7 @@ class ConfigTest(unittest.TestCase):
         self.assertEqual(expected, result, words)
 
     def process(self, node=FIRST, domain=None, size=4):
-        process = Process(node)
+        process = Process([f"{NODES[node]}/enter"])
         self.addCleanup(process.end)
         if domain:
             self.assertEqual([0], process("domain", domain, size))
@@ -83,11 +85,7 @@ class ConfigTest(unittest.TestCase):
         return process
 
     def restart(self, node, meanwhile=lambda: None):
-        daemon = daemon_of(root := NODES[node])
-        os.kill(daemon, signal.SIGKILL)
-        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        number = 1 + list(NODES).index(node)
+        end_daemon(number)
         meanwhile()
-        os.remove(f"{root}/ready")
-        subprocess.run(["setsid", "-f", f"{root}/enter", "qoxd", f"{root}/early.xml"], stdin=subprocess.DEVNULL,
-                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/ready"), 20))
+        start_daemon(number)

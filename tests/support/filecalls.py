@@ -1,24 +1,15 @@
 """For tests of the file service: self.files.AaFileCopy("/ram/a", "/ram/b") makes this call in an application."""
 import os, pathlib, subprocess, unittest
 
-from node import PATIENCE
+from courier import Dialogue
 
 
-class Caller:
+class Caller(Dialogue):
     def __init__(self, *prefix):
-        self.process = subprocess.Popen([*prefix, "filecalls"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        super().__init__(*prefix, "filecalls")
 
     def __getattr__(self, function):
-        def call(*arguments):
-            print(function, *("NULL" if a is None else a for a in arguments), sep="\t", file=self.process.stdin,
-                  flush=True)
-            return int(self.process.stdout.readline())
-
-        return call
-
-    def end(self):
-        self.process.communicate(timeout=20 * PATIENCE)
-        return self.process.returncode
+        return lambda *arguments: self.number("\t".join((function, *("NULL" if a is None else str(a) for a in arguments))))
 
 
 def native(path):

@@ -1,7 +1,8 @@
 """For the tests of TFTP, SicFtp and FTP: the program apps/transfer, and files on the nodes' volumes."""
 import os, pathlib, subprocess, unittest
 
-from node import PATIENCE, peer, text, wait_for
+from courier import Dialogue
+from node import peer, text, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 USER, PASSWORD, FTP_ROOT = "mover", "topsecret", pathlib.Path("/run/ftp")
@@ -44,16 +45,15 @@ def serve_ftp():
     return server
 
 
-class Caller:
+class Caller(Dialogue):
     """caller("get", 0x1021, "/ram/a", "/ram/b") makes a call, and returns its result, or a list if it has several values."""
 
     def __init__(self, test, node=NODES[0]):
-        self.process = subprocess.Popen([f"{node}/enter", "transfer"], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                                        text=True)
-        test.addCleanup(self.process.communicate, timeout=20 * PATIENCE)
+        super().__init__(f"{node}/enter", "transfer")
+        test.addCleanup(self.end)
 
     def begin(self, *words):
-        print(*words, sep="\t", file=self.process.stdin, flush=True)
+        print(*words, sep="\t", file=self.process.stdin)
 
     def fields(self):
         return [word for word in self.process.stdout.readline().rstrip("\n").split("\t") if word]
