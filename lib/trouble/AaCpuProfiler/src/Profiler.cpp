@@ -8,7 +8,7 @@
 #include "AaShell.h"
 #include "AaShellAsker.h"
 #include "AaTagValues.h"
-#include <dirent.h>
+#include <algorithm>
 #include <mutex>
 #include <unistd.h>
 
@@ -54,14 +54,11 @@ struct Thread {
 // Sorted by their ids as text.
 std::vector<Thread> listThreadPidsInProcess()
 {
-    dirent** entries = nullptr;
-    const int count = scandir(
-        "/proc/self/task/", &entries, [](const dirent* e) { return isdigit(e->d_name[0]); }, alphasort);
     std::vector<Thread> threads;
-    for (int i = 0; i < count; free(entries[i++]))
-        if (Thread thread{atoi(entries[i]->d_name)}; !(thread.name = getThreadName(thread.id)).empty())
-            threads.push_back(std::move(thread));
-    free(entries);
+    for (const int id : aaListTasks(getpid()))
+        if (std::string name = getThreadName(id); !name.empty())
+            threads.push_back({id, std::move(name)});
+    std::ranges::sort(threads, {}, [](const Thread& thread) { return std::to_string(thread.id); });
     return threads;
 }
 
