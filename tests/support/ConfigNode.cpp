@@ -2,7 +2,6 @@
 #include "AaConfig.h"
 #include "AaConfigTag.h"
 #include "AaSafeFile.h"
-#include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sched.h>

@@ -3,9 +3,6 @@
 #include "AaProcFile.h"
 
 #include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <cstring>
 #include <ctime>
 #include <linux/futex.h>
 #include <sched.h>

@@ -9,7 +9,6 @@
 #include <new>
 #include <sys/file.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
 pthread_rwlock_t* pcfFileRwLock = nullptr;
 

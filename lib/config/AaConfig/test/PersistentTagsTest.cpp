@@ -5,7 +5,6 @@
 #include "AaMem.h"
 #include "ConfigNode.h"
 #include <csignal>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/mount.h>

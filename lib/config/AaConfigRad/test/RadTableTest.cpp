@@ -1,6 +1,5 @@
 #include "AaConfigRad.h"
 #include "AaConfigRadInternal.h"
-#include "AaConfigTag.h"
 #include <gtest/gtest.h>
 #include <string>
 #include <thread>

@@ -3,7 +3,6 @@
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
-#include "Print.h"
 #include "AaConfigTagInternal.h"
 #include <cstdlib>
 #include <cstring>

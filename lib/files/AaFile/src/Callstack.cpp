@@ -1,7 +1,6 @@
 #include "AaFile.h"
 #include "AaSysLog.h"
 #include <cstdio>
-#include <cstring>
 #include <execinfo.h>
 #include <iterator>
 

@@ -1,6 +1,5 @@
 // Free ids of one process and element pools in a caller's area.
 #include "AaGpuIdFifo.h"
-#include "AaGuards.h"
 #include "AaSemLock.h"
 #include "AaSeverity.h"
 #include "AaWire.h"

@@ -1,5 +1,4 @@
 #include "AaGpuLinked.h"
-#include "AaGuards.h"
 #include "AaMem.h"
 #include "AaSem.h"
 #include "AaSemLock.h"

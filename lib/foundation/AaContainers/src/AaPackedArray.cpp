@@ -5,7 +5,6 @@
 #include "AaSysTime.h"
 
 #include <bit>
-#include <cstdio>
 #include <cstdlib>
 #include <initializer_list>
 

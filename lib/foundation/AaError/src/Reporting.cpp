@@ -14,7 +14,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <execinfo.h>
-#include <fcntl.h>
 #include <pthread.h>
 #include <unistd.h>
 

@@ -8,7 +8,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <unistd.h>
 
 void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...)
 {

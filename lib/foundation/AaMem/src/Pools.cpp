@@ -5,8 +5,6 @@
 #include "AaWire.h"
 
 #include <algorithm>
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
 #include <iterator>
 

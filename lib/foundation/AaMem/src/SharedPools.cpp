@@ -13,7 +13,6 @@
 #include "Pools.h"
 
 #include <cstdio>
-#include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
 

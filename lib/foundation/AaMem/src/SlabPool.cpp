@@ -1,6 +1,5 @@
 // Slabs of equal slots. A released slot goes to the end of the free list, so that a stale pointer to it stays
 // harmless as long as possible.
-#include "AaGuards.h"
 #include "AaMemHeaps.h"
 #include "AaMemSys.h"
 #include "AaSemLock.h"

@@ -1,7 +1,6 @@
 // Requests to the kernel's SysCom service: packed records in host byte order. Unused fields are zero.
 #include "AaSysCom.h"
 #include "Status.h"
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <sys/socket.h>

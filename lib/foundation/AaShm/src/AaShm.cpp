@@ -15,7 +15,6 @@
 #include <sys/ipc.h>
 #include <sys/mman.h>
 #include <sys/shm.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaPro")};

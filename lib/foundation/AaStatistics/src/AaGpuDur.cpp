@@ -5,7 +5,6 @@
 #include "AaStatistics.h"
 #include "NamedObjects.h"
 #include <algorithm>
-#include <atomic>
 #include <new>
 
 namespace {

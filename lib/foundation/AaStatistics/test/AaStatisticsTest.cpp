@@ -4,7 +4,6 @@
 #include "TestProcess.h"
 
 #include <chrono>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <thread>
 #include <vector>

@@ -2,7 +2,6 @@
 #include "AaGpuCompressions.h"
 #include "AaMem.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>

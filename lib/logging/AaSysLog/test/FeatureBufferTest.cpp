@@ -2,7 +2,6 @@
 #include "Print/FeatureBuffers.h"
 #include "Print/Pipeline.h"
 #include "SyslogNode.h"
-#include <algorithm>
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>

@@ -3,7 +3,6 @@
 #include "AaErrorPrint.h"
 #include "Configuration.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>

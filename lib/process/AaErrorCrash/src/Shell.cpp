@@ -10,7 +10,6 @@
 #include "AaErrorPrint.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/stat.h>

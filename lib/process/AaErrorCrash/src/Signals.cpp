@@ -16,7 +16,6 @@
 #include "Configuration.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>

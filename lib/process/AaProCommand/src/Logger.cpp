@@ -7,10 +7,8 @@
 #include "AaProPrint.h"
 #include "AaShm.h"
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
-#include <mutex>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -2,7 +2,6 @@
 #include "AaConfigRad.h"
 #include "AaProPrint.h"
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 
 namespace {

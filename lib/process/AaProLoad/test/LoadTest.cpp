@@ -1,4 +1,3 @@
-#include "AaPro.h"
 #include "AaProLoad.h"
 #include "AaProLoadServices.h"
 #include "AaSysComAsk.h"

@@ -1,5 +1,4 @@
 // The calls with which an EU registers itself for supervision, pings and unregisters.
-#include "AaClock.h"
 #include "AaProPrint.h"
 #include "AaReport.h"
 #include "AaStartup.h"

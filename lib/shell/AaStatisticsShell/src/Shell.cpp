@@ -4,8 +4,6 @@
 #include "AaShellLines.h"
 #include "AaStatistics.h"
 #include "AaSysCom.h"
-#include <atomic>
-#include <cstdio>
 #include <cstring>
 
 namespace {

@@ -16,7 +16,6 @@
 #include "AaTagNames.h"
 #include "Print.h"
 #include "AaConfigSharedPaths.h"
-#include <cerrno>
 #include <cstdio>
 #include <sys/prctl.h>
 #include <unistd.h>

@@ -5,9 +5,7 @@
 #include "Init/FileSystem.h"
 #include "Startup.h"
 #include "TestProcess.h"
-#include <cerrno>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 

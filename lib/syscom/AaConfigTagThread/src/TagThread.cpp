@@ -16,7 +16,6 @@
 #include "PublicMessages.h"
 #include "Subscribers.h"
 #include "AaConfigTagInternal.h"
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <new>

@@ -9,7 +9,6 @@
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
-#include <bit>
 #include <cstring>
 
 using namespace AaRtos;

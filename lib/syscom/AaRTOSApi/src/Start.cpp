@@ -17,7 +17,6 @@
 #include "Threads.h"
 #include <cstdlib>
 #include <cstring>
-#include <fcntl.h>
 #include <new>
 #include <unistd.h>
 

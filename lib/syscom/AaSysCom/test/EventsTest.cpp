@@ -1,4 +1,3 @@
-#include "AaConfigRad.h"
 #include "AaStatistics.h"
 #include "SysComNode.h"
 #include <thread>

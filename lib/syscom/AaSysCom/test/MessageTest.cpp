@@ -1,5 +1,4 @@
 #include "SysComNode.h"
-#include <algorithm>
 #include <numeric>
 
 using Message = SysComTest;

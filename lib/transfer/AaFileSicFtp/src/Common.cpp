@@ -1,7 +1,4 @@
 #include "Common.h"
-#include "AaFileVolumes.h"
-#include <fcntl.h>
-#include <sys/file.h>
 
 namespace {
 constexpr u32 defaultChunkSize = 20480, defaultBlockSize = 10240;

@@ -1,5 +1,4 @@
 #include "Requests.h"
-#include "AaClock.h"
 #include "AaPayloadWords.h"
 #include "AaSysMb.h"
 #include "PreSnapshot.h"

@@ -1,6 +1,5 @@
 // Reads whole domains. The domain lock is held while the caller's array is filled.
 #include "RadTable.h"
-#include <algorithm>
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "RadTable.h"
 #include <cstdio>
-#include <cstdlib>
-#include <cstring>
 #include <new>
 
 // One pointer for each domain number that a key can contain, so that reading needs no range check and no

@@ -2,7 +2,6 @@
 #include "AaError.h"
 #include "AaFileHelpers.h"
 #include "AaReport.h"
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <utility>

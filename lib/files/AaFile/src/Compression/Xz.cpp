@@ -2,7 +2,6 @@
 #include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
-#include <cstring>
 #include <lzma.h>
 
 struct SAaFileXzStream {

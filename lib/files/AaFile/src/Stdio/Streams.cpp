@@ -3,8 +3,6 @@
 #include "AaAssert.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
-#include <cerrno>
-#include <cstring>
 #include <unistd.h>
 
 namespace {

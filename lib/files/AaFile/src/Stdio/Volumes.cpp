@@ -12,7 +12,6 @@
 #include <atomic>
 #include <cstring>
 #include <string_view>
-#include <unistd.h>
 
 static_assert(AAFILE_MOUNT_PATH_SIZE == AACONFIG_TAG_VALUE_SIZE);
 

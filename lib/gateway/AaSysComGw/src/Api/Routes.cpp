@@ -7,7 +7,6 @@
 #include "AaSysComGwUtils.h"
 #include "AaSysComMsg.h"
 #include "Print.h"
-#include <vector>
 
 using namespace AaSysComGw;
 using AaSysComCommon::listCookie;

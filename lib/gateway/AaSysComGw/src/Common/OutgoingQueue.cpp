@@ -1,5 +1,4 @@
 #include "OutgoingQueue.h"
-#include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 
 namespace AaSysComGw::Common {

@@ -1,5 +1,4 @@
 #include "Records.h"
-#include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaWire.h"
 #include "Print.h"

@@ -1,4 +1,3 @@
-#include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"
 #include "LogConsumer.h"

@@ -8,7 +8,6 @@
 #include "Output/ActiveDevices.h"
 #include <algorithm>
 #include <chrono>
-#include <mutex>
 #include <unistd.h>
 
 using namespace aaSysLog::devices;

@@ -1,6 +1,5 @@
 #include "IpAddr.h"
 #include "AaWire.h"
-#include <algorithm>
 #include <arpa/inet.h>
 
 static constexpr IpAddr::Bytes mappedIpv4{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};

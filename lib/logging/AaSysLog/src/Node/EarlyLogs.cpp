@@ -2,7 +2,6 @@
 // all processes.
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
-#include "AaMem.h"
 #include "AaNativePath.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
@@ -12,7 +11,6 @@
 #include "Files/FileSteps.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
-#include <cstdio>
 #include <cstdlib>
 
 namespace {

@@ -21,7 +21,6 @@
 #include "Storage/RuntimeFile.h"
 #include <cstdlib>
 #include <cstring>
-#include <new>
 #include <unistd.h>
 
 namespace {

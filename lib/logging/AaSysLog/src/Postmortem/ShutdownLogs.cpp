@@ -4,7 +4,6 @@
 #include "AaFormat.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "AaSysLogFiles.h"
 #include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"

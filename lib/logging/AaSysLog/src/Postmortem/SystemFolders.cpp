@@ -1,7 +1,6 @@
 #include "SystemFolders.h"
 #include "AaNativePath.h"
 #include "AaSafeFile.h"
-#include "AaSysLogFiles.h"
 #include "AaTagValues.h"
 #include "ArchiveFolder.h"
 #include "SelfPrint.h"

@@ -1,5 +1,4 @@
 // Until the log is available, prints go to the file that QOX_EARLY_LOGFILE names, or to the Linux system log.
-#include "AaGuards.h"
 #include "AaLinuxSysLog.h"
 #include "AaSeverity.h"
 #include "Lines/CSyslogPrint.h"

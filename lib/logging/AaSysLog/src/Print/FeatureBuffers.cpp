@@ -18,7 +18,6 @@
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
 #include <algorithm>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <unistd.h>

@@ -9,7 +9,6 @@
 #include "Node/ProcessState.h"
 #include "SelfPrint.h"
 #include "UtcClock.h"
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <list>

@@ -8,7 +8,6 @@
 #include "PrintGuard.h"
 #include "PrintText.h"
 #include "Node/ProcessState.h"
-#include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>
 #include <optional>

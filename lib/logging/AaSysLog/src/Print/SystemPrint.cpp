@@ -16,7 +16,6 @@
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
 #include "UtcClock.h"
-#include <algorithm>
 #include <cstring>
 
 namespace {

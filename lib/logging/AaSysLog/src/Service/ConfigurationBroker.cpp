@@ -1,7 +1,6 @@
 #include "ConfigurationBroker.h"
 #include "AaPEXO.h"
 #include "AaSysMb.h"
-#include "AaSysTimer.h"
 #include "Devices/IpAddr.h"
 #include "Handlers.h"
 #include "Receivers/Receivers.h"

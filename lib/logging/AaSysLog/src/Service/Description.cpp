@@ -7,7 +7,6 @@
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Output/ActiveDevices.h"
-#include <cstring>
 
 namespace {
 

@@ -7,7 +7,6 @@
 #include "AaSysMb.h"
 #include "AaSysTimer.h"
 #include "AaTagValues.h"
-#include "Devices/IpAddr.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Output/OutputMode.h"

@@ -5,7 +5,6 @@
 #include "CBipBuffer.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
-#include <algorithm>
 #include <cstring>
 
 const void* CSyslogStorage::lastLog(u32* size)

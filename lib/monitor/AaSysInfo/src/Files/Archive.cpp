@@ -2,7 +2,6 @@
 // into that folder: it compresses open files into a separate folder.
 #include "Files/Archive.h"
 #include "AaConfigRad.h"
-#include "AaFileXz.h"
 #include "AaGuards.h"
 #include "AaStartupMode.h"
 #include "AaTagValues.h"

@@ -14,7 +14,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <dirent.h>
-#include <string>
 #include <unistd.h>
 
 namespace {

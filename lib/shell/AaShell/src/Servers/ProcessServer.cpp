@@ -8,10 +8,8 @@
 #include "Servers.h"
 #include <cerrno>
 #include <cstring>
-#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 

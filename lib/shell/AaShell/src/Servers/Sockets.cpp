@@ -9,7 +9,6 @@
 #include <netdb.h>
 #include <string>
 #include <sys/socket.h>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 

@@ -3,7 +3,6 @@
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
-#include "AaFile.h"
 #include "AaFileListener.h"
 #include "AaFileFtpClient.h"
 #include "AaFileVerification.h"

@@ -12,7 +12,6 @@
 #include "SignalQueue.h"
 #include "Startup.h"
 #include "SystemLog.h"
-#include <dlfcn.h>
 
 namespace {
 constexpr char step[] = "AaStartupQoxSigHandler";

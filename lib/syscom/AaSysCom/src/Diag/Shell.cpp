@@ -6,7 +6,6 @@
 #include "AaSysComInternal.h"
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
-#include "AaSysTime.h"
 #include "Print.h"
 #include "ShellOutput.h"
 #include <algorithm>

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <memory>
 #include <new>
-#include <pthread.h>
 
 namespace {
 

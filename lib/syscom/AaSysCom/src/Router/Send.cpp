@@ -1,6 +1,5 @@
 // Routes a message, in the sending thread: to the queue of the EU that owns the receiver's CPID, to the
 // large-message gateway, to a kernel socket, or to the EU of another link.
-#include "AaEuSelf.h"
 #include "AaRTOSAccounts.h"
 #include "AaRarely.h"
 #include "AaSysComInternal.h"

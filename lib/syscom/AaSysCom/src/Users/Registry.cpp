@@ -10,7 +10,6 @@
 #include "Names.h"
 #include "Print.h"
 #include <algorithm>
-#include <cstdio>
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include "AaWire.h"
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <unistd.h>
 
 namespace AaSysComLink {
 

@@ -7,7 +7,6 @@
 #include "AaSysCom.h"
 #include "AaSysComPacing.h"
 #include "AaSysTimePrint.h"
-#include "AaSysTimeShared.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimer.h"
 #include "TimerTable.h"

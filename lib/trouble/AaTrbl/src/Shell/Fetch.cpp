@@ -2,7 +2,6 @@
 #include "AaFileHelpers.h"
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"
-#include "AaFormat.h"
 #include "AaNativePath.h"
 #include "AaWire.h"
 #include "AaZip.h"
