@@ -80,8 +80,10 @@ class Server(TransferCase):
         here("/ram/made").symlink_to(here("/"))
         with tarfile.open(here("/ram/t"), "w") as tar:
             tar.add(here("/ram/made"), "brought")
-        files = Files()
+        files, early = Files(), Peer(self)
+        self.assertEqual(packet(OACK, 0)[:2], early.ask(texts(RRQ, "/ram/brought/early.xml", "octet", "blksize", 1428), SERVER)[:2])
         self.assertEqual((0, 0), (files.AaFileTarExtract("/ram/t", "/ram"), files.end()))
+        self.assertEqual(packet(ERROR, 1), early.ask(packet(ACK, 0))[:4])  # the link has come after the request
         self.assertEqual(-5, self.call("get", 0x1011, "/ram/brought/early.xml", "/ram/new"))  # by SicFtp
         for request, expected in (
                 (texts(RRQ, "/ram/first", "octet", "blksize", 1428), texts(OACK, "blksize", 1428)),

@@ -14,7 +14,9 @@ void aaFileMarkLinkOfArchive(const std::string& link);
 
 class AaFileEnclosure {
 public:
-    explicit AaFileEnclosure(const std::string& folder); // a native path
+    // Takes a native path. An archive's links are marked only after it has been unpacked. Until then, all
+    // links below its folder count as its own for a peer.
+    explicit AaFileEnclosure(const std::string& folder, bool isForPeer = false);
 
     // Whether a file with this path, relative to the folder, may be written.
     bool holds(const std::string& relative) const { return !resolve(relative).empty(); }
@@ -32,6 +34,7 @@ private:
     std::string placeOf(const std::string& member) const;
 
     std::string folder_; // ends with "/"
+    bool isForPeer_;
     // The targets of the archive's links, by their paths. No target means that something else was in the
     // link's place before and may stay there.
     std::map<std::string, std::optional<std::string>> added_;

@@ -26,9 +26,6 @@ public:
     int descriptor() const { return places_.get(); }
 
 protected:
-    // Returns false if another process or thread has the lock. command is F_OFD_SETLK or F_OFD_SETLKW.
-    bool take(std::string_view path, short type, int command);
-
     AaDescriptor places_; // the shared object, in which each path has one byte to lock
 };
 
@@ -37,3 +34,7 @@ protected:
 struct AaFileUnpacking : AaFileWriteLock {
     explicit AaFileUnpacking(const std::string& folder); // a native path
 };
+
+// Whether an archive is being unpacked, or a tree copied, into this folder or one above it. The path is
+// canonical and ends with "/".
+bool aaFileIsBeingUnpacked(std::string_view folder);

@@ -1,5 +1,6 @@
 #include "AaFileEnclosure.h"
 #include "AaBase.h"
+#include "AaFileWriteLock.h"
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -23,7 +24,7 @@ void aaFileMarkLinkOfArchive(const std::string& link)
 }
 
 // If the folder can't be read, folder_ is empty, and no path may be written.
-AaFileEnclosure::AaFileEnclosure(const std::string& folder)
+AaFileEnclosure::AaFileEnclosure(const std::string& folder, bool isForPeer) : isForPeer_(isForPeer)
 {
     std::error_code unread;
     folder_ = std::filesystem::weakly_canonical(folder, unread) / ""; // weakly: the folder may not exist yet
@@ -72,7 +73,9 @@ std::string AaFileEnclosure::resolve(std::string path) const
             continue;
         }
         isLedByNew |= added_.contains(place + step);
-        isLedByArchive |= isLedByNew || aaFileIsLinkOfArchive(place + step);
+        // The mark is read last, because the unpacking may end meanwhile.
+        isLedByArchive |=
+            isLedByNew || (isForPeer_ && aaFileIsBeingUnpacked(place)) || aaFileIsLinkOfArchive(place + step);
         followed_.insert(place + step);
         if (target->starts_with('/'))
             place = '/';

@@ -5,13 +5,17 @@
 
 static constexpr char objectName[] = "AAFILE_WRITERS";
 
-bool AaFileWriteLock::take(std::string_view path, short type, int command)
+// Returns false if another process or thread has the lock. command is F_OFD_SETLK, F_OFD_SETLKW, or
+// F_OFD_GETLK, which takes nothing.
+static bool take(const AaDescriptor& places, std::string_view path, short type, int command)
 {
     struct flock range = {};
     range.l_type = type;
     range.l_start = off_t(std::hash<std::string_view>()(path) >> 2);
     range.l_len = 1;
-    return TEMP_FAILURE_RETRY(fcntl(places_.get(), command, &range)) == 0 || errno != EAGAIN;
+    if (TEMP_FAILURE_RETRY(fcntl(places.get(), command, &range)))
+        return errno != EAGAIN;
+    return command != F_OFD_GETLK || range.l_type == F_UNLCK;
 }
 
 AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(CreateShmObj(objectName, 0))
@@ -19,7 +23,7 @@ AaFileWriteLock::AaFileWriteLock(const std::string& file, bool waits) : places_(
     std::error_code unread;
     const std::filesystem::path path = std::filesystem::weakly_canonical(file, unread);
     // A path that is too long has no canonical form.
-    if (!take(unread ? file : path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK))
+    if (!take(places_, unread ? file : path.native(), F_WRLCK, waits ? F_OFD_SETLKW : F_OFD_SETLK))
         places_.reset();
 }
 
@@ -39,5 +43,15 @@ AaFileUnpacking::AaFileUnpacking(const std::string& folder)
     std::error_code unread;
     const std::string path = std::filesystem::weakly_canonical(folder, unread) / "";
     for (size_t end = path.find('/', 1); end < path.size(); end = path.find('/', end + 1))
-        take(std::string_view(path).substr(0, end), end + 1 == path.size() ? F_WRLCK : F_RDLCK, F_OFD_SETLKW);
+        take(places_, std::string_view(path).substr(0, end), end + 1 == path.size() ? F_WRLCK : F_RDLCK,
+             F_OFD_SETLKW);
+}
+
+bool aaFileIsBeingUnpacked(std::string_view folder)
+{
+    const AaDescriptor places(CreateShmObj(objectName, 0));
+    while (!(folder = folder.substr(0, folder.rfind('/'))).empty())
+        if (!take(places, folder, F_RDLCK, F_OFD_GETLK))
+            return true;
+    return false;
 }

@@ -2,6 +2,7 @@
 #include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileListing.h"
+#include "AaFileWriteLock.h"
 #include "Volumes.h"
 #include <algorithm>
 #include <sys/stat.h>
@@ -199,6 +200,23 @@ TEST_F(AaFileDirectory, ThreadsThatEndInsideCallsLeaveNothingOpen)
         pthread_join(thread, nullptr);
     }
     EXPECT_EQ(before, openFiles());
+}
+
+TEST_F(AaFileDirectory, PeersFollowNoLinkOutOfAFolderThatAnArchiveIsUnpackedInto)
+{
+    fs::create_directories(native("ram/in/d"));
+    fs::create_symlink("/", native("ram/in/d/link"));
+    fs::create_symlink("/", native("ram/link"));
+    const auto held = [&](bool isForPeer) {
+        const AaFileEnclosure ram(native("ram"), isForPeer);
+        return std::pair(ram.holds("in/d/link/etc"), ram.holds("link/etc"));
+    };
+    {
+        const AaFileUnpacking archive(native("ram/in"));
+        EXPECT_EQ(std::pair(false, true), held(true));
+        EXPECT_EQ(std::pair(true, true), held(false));
+    }
+    EXPECT_EQ(std::pair(true, true), held(true));
 }
 
 TEST_F(AaFileDirectory, LinksOfAnArchiveTakeLittleMemory)

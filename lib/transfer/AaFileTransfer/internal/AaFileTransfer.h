@@ -41,7 +41,8 @@ inline AaFileWriteLock aaTransferLock(const char* path)
     return AaFileWriteLock(aaNativePath(path), false);
 }
 
-// Returns whether the path contains "..", or a link from an archive leads it out of its volume.
+// Returns whether the path contains "..", or a link from an archive leads it out of its volume. Before a peer
+// gets data, ask again when the file is open, because an archive may have brought the link meanwhile.
 bool aaTransferLeavesVolume(const std::string& path);
 // Returns the normalised native path. Returns an empty text for an unknown volume, and for a path that leaves
 // its volume.

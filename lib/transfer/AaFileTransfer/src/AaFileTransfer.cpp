@@ -30,7 +30,7 @@ bool aaTransferLeavesVolume(const std::string& path)
     }
     AaFilePlace place;
     return !path.empty() && aaFileParsePrefix(path.c_str(), place) &&
-           !AaFileEnclosure(place.mountPath).holds(place.relative);
+           !AaFileEnclosure(place.mountPath, true).holds(place.relative);
 }
 
 std::string aaTransferResolve(const char* path)
