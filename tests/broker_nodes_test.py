@@ -1,7 +1,8 @@
 """The message broker's global zone between two whole nodes, one of which is killed and starts again."""
-import contextlib, os, re, signal, struct, subprocess, sys, threading, time, unittest
+import contextlib, os, re, signal, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from bulk import end_daemon, start_daemon
 from courier import Courier
 from ids import *
 from node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
@@ -21,19 +22,11 @@ class On(Application):
                                         stdin=subprocess.DEVNULL, text=True)
 
 
-def restart(test, node, meanwhile=lambda: None):
-    daemon = daemon_of(node)
-    os.kill(daemon, signal.SIGKILL)
+def restart(node, meanwhile):
+    end_daemon(1 + NODES.index(node))
     os.environ["QOX_CE_PID"] = str(os.getpgrp())  # the test's programs join this group, because the daemon's group has ended
-    test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # until then, the daemon holds the node's lock
     meanwhile()
-    os.remove(f"{node}/ready")
-    process = subprocess.Popen([f"{node}/enter", "qoxd", f"{node}/early.xml"], stdin=subprocess.DEVNULL,
-                               stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
-    threading.Thread(target=process.wait, daemon=True).start()  # collects the exit code if a later test kills this daemon
-    unittest.addModuleCleanup(wait_for, lambda: process.returncode is not None, 15)
-    unittest.addModuleCleanup(process.terminate)
-    test.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
+    start_daemon(1 + NODES.index(node))
 
 
 @contextlib.contextmanager
@@ -66,7 +59,7 @@ class GlobalZone(unittest.TestCase):
                     late.subscribe(id + 3, zone=15)
                     late.publish(id + 2, "late", mode=1, zone=15)
 
-                restart(self, restarted, meanwhile)
+                restart(restarted, meanwhile)
                 other = On(restarted, "online", "subscribe", hex(id), "0", "15", "receive", "1", "subscribe", hex(id + 2), "0",
                            "15", "receive", "1", "publish", hex(id + 1), "0", "15", "new", "publish", hex(id + 3), "0", "15",
                            "newer")
@@ -263,7 +256,7 @@ class GlobalZone(unittest.TestCase):
             self.assertTrue(wait_for(lambda: calls() >= known + 3, 30))
             self.assertLess(complaints(), logged + 3)  # one line, which log() may find twice
 
-        restart(self, NODES[0], meanwhile)
+        restart(NODES[0], meanwhile)
 
     def test_a_master_that_is_silent_for_half_a_minute_is_given_up(self):
         On(NODES[1], "online").end()
@@ -299,7 +292,7 @@ class GlobalZone(unittest.TestCase):
                       "0x7700", "2", "15", "receive", "1", "publish", "0x7701", "0", "15", "first", "receive", "1")
             self.assertEqual((["prize", "first"], 0), here.end())
 
-        restart(self, NODES[1], meanwhile)
+        restart(NODES[1], meanwhile)
 
     def test_a_notice_from_the_other_node_contains_its_byte_order(self):
         core = 0x1021, b"thing", 99, 6, 1700000000, b"/cores", 1

@@ -1,11 +1,12 @@
 """SicFtp between two whole nodes: the calls, the messages, and peers that send wrong data or end."""
-import lzma, os, signal, struct, subprocess, sys
+import lzma, os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from bulk import daemon, end_daemon, start_daemon
 from ids import *
-from node import daemon_of, run, wait_for
+from node import run, wait_for
 from shell import ask
-from transfer import NODES, Caller, TransferCase, here, make, there
+from transfer import Caller, TransferCase, here, make, there
 
 OWN, OTHER = 0x1011, 0x1021
 GET = AAFILE_SICFTP_GET_REQ_MSG
@@ -178,19 +179,15 @@ class SicFtp(TransferCase):
         slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 50)
         slow.begin("get", OTHER, "/ram/long", "/ram/cut")
         self.assertTrue(wait_for(lambda: here("/ram/cut.part").exists() and here("/ram/cut.part").stat().st_size, 20))
-        daemon = daemon_of(NODES[1])
-        os.kill(daemon, signal.SIGKILL)
+        end_daemon(2)
         self.assertEqual(-1, slow.result())
         self.assertEqual([], list(here("/ram").glob("cut*")))
 
-        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
-        there("/ready").unlink()
         there("/early.xml").write_text(there("/early.xml").read_text().replace(
             "</config>", '<tag name="qox.service.aafile.sicftp.server.timeout" type="u32">2</tag></config>'))
-        type(self).restarted = node = subprocess.Popen([f"{NODES[1]}/enter", "qoxd", f"{NODES[1]}/early.xml"], stdin=subprocess.DEVNULL,
-                                stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
-        self.assertTrue(wait_for(there("/ready").exists, 20))
+        start_daemon(2)
         self.await_other_node()
+        pid = daemon(2)
         slow("timeout", 60_000_000)
         slow("tag16", "qox.service.aafile.sicftp.client.put.delay", 50)
         slow.begin("put", OTHER, "/ram/long", "/ram/cut")
@@ -198,7 +195,7 @@ class SicFtp(TransferCase):
         slow.process.kill()
         self.assertTrue(wait_for(there("/ram/cut.part.outdated").exists, 20))
         self.assertEqual(0, self.call("put", OTHER, "/ram/long", "/ram/cut"))
-        self.assertEqual((data, None), (there("/ram/cut").read_bytes(), node.poll()))
+        self.assertEqual((data, pid), (there("/ram/cut").read_bytes(), daemon(2)))
         self.assertEqual([], [*there("/ram").glob("cut.*")])
 
 
