@@ -109,9 +109,9 @@ void AaMbServer::offer(const AaMbCommand& publication, SAaSysMbServerNode& publi
         nodes = forward(publication);
     else
         forwardTo(publisher, header, publication.data);
+    newest_[header.msgId].node = nodes.empty() ? publisher.id : 0;
     if (nodes.empty())
         return add(publisher.publications, header);
-    newest_[header.msgId].node = 0;
     if (nodes != Forwarded{publisher.id}) // the publisher's node may have had no subscriber, and kept it
         sendDelete(publisher.id, header.sicad, header.msgId);
     offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};
