@@ -41,9 +41,9 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // message's payload object, or 0. The memory for these objects is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For links that can make their peer wait: read no messages for this node while this is false, because the
-// node's senders wait. Always true for the own node. True for a node that takes fewer than 256 messages in a
-// second, because messages for other nodes in the same stream or socket would wait too long.
-bool aaSysComMayPassOn(TAaSysComNid node);
+// node's senders wait. Always true for the own node, and for one that takes fewer than 64 messages in a second.
+// If messages for other nodes are in the same stream, they would wait, too, so this limit is then 256.
+bool aaSysComMayPassOn(TAaSysComNid node, bool holdsUpOthers = true);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

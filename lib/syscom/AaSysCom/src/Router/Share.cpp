@@ -26,10 +26,11 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
-// True if this node takes its messages so fast that others may wait behind them in a link.
-bool isQuick(const Account& node)
+// True if this node takes at least this many messages in a second. By default, it is so fast that messages
+// for other nodes may wait behind its own in a link.
+bool isQuick(const Account& node, u32 perSecond = 256)
 {
-    return !node.isSlow(256) && node.tookWithin(3 * aaSysComMostPatienceMs * aaMillisecond);
+    return !node.isSlow(perSecond) && node.tookWithin(3 * aaSysComMostPatienceMs * aaMillisecond);
 }
 
 // True if the message may be sent although the node's share is used up. Called if the thread does not wait,
@@ -80,8 +81,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
     return true;
 }
 
-bool aaSysComMayPassOn(TAaSysComNid nid)
+bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers)
 {
     const Account* node = AaRtos::findAccount(nid);
-    return !node || isReady(*node, 0) || !isQuick(*node);
+    return !node || isReady(*node, 0) || !isQuick(*node, holdsUpOthers ? 256 : 64);
 }
