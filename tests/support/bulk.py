@@ -24,7 +24,9 @@ def daemon(number):
 def end_daemon(number, how=signal.SIGKILL):
     pid = daemon(number)
     os.kill(pid, how)
-    assert wait_for(lambda: not text(f"/proc/{pid}/cmdline") and not glob.glob(f"/proc/{pid}/task/*")[1:], 20)
+    # Its sockets are open until no thread is left, and the first one is gone or a zombie.
+    assert wait_for(lambda: text(f"/proc/{pid}/stat").rpartition(") ")[2][:1] in "ZX" and
+                    not glob.glob(f"/proc/{pid}/task/*")[1:], 20)
 
 
 def start_daemon(number):
