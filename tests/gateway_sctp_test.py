@@ -7,9 +7,6 @@ from gateway import *
 from ids import *
 from node import PATIENCE, run, text, wait_for
 
-HOST = "127.0.0.1"
-OWN = (HOST, 4011)
-FAR, FAR_USER = 0x1301FFFF, 0x13010700
 OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.sctp."
 # The gateway uses two child threads, and reads long records in pieces.
@@ -24,11 +21,6 @@ def record(plain):
         assert more, "the association has ended"
         data += more
     return data
-
-
-def abort(plain):
-    plain.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-    plain.close()
 
 
 def associations():
@@ -53,11 +45,7 @@ class Sctp(GatewayCase):
             pass
 
     def plain(self, address=HOST, port=0):
-        plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, socket.SOCK_STREAM, socket.IPPROTO_SCTP)
-        self.addCleanup(plain.close)
-        plain.settimeout(20 * PATIENCE)
-        plain.bind((address, port))
-        return plain
+        return self.peer(address, port, socket.SOCK_STREAM, socket.IPPROTO_SCTP)
 
     def route(self, peer, remote_sic=FAR, local=OWN, **more):
         """Adds a route to the peer, and subscribes this application to its status."""
@@ -71,15 +59,6 @@ class Sctp(GatewayCase):
         peer.connect(local)
         self.assertEqual((id, UP), self.node.link_event())
         return peer, id
-
-    def accept(self, server):
-        plain = server.accept()[0]
-        self.addCleanup(plain.close)
-        plain.settimeout(20 * PATIENCE)
-        return plain
-
-    def good(self, payload=b"good", **more):
-        return message(0x2004, self.node.address, FAR_USER, payload, **more)
 
     def drops(self, codes):
         return sum(drop[3:] == codes for drop in self.node.drops())
@@ -172,7 +151,7 @@ class Sctp(GatewayCase):
         peer = self.accept(server)
         self.assertEqual([words(0), words(1), words(2)], [record(peer)[16:] for _ in range(3)])
         self.assertTrue(wait_for(lambda: self.node.link_event() == (id, UP)))
-        abort(peer)
+        reset(peer)
         self.assertEqual((id, LOST), self.node.link_event())
         self.node.send(FAR_USER, 0x2003, b"again")
         self.assertEqual(b"again", record(self.accept(server))[16:])

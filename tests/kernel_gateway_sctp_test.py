@@ -1,21 +1,17 @@
 """The kernel gateway over SCTP, under a kernel that has it."""
-import os, socket, struct, sys
+import os, socket, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway import LOST, SCTP, UP, Route, message
 from kernelgateway import KernelGatewayCase
-from node import PATIENCE, run
+from node import run
 
 HERE, ID, FAR_USER = ("127.0.0.1", 4200), 0x2003, 0x13010700
 
 
 class KernelSctp(KernelGatewayCase):
     def plain(self):
-        plain = socket.socket(socket.AF_INET, socket.SOCK_STREAM, socket.IPPROTO_SCTP)
-        self.addCleanup(plain.close)
-        plain.settimeout(20 * PATIENCE)
-        plain.bind(("127.0.0.1", 0))
-        return plain
+        return self.peer(kind=socket.SOCK_STREAM, protocol=socket.IPPROTO_SCTP)
 
     def test_two_nodes_lose_each_other_and_come_back(self):
         id, others = self.join(SCTP)

@@ -4,21 +4,14 @@ import dataclasses, errno, lzma, os, re, socket, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 from courier import unpack, words
-from gateway import CLIENT, ECHO, LOST, REG_EXT, REG_LPM, SCTP, SERVER, STATUS_IND, TCP, UDP, UDPCP, UP, Route, message, tcp_tail
+from gateway import CLIENT, ECHO, LOST, REG_EXT, REG_LPM, SCTP, SERVER, STATUS_IND, TCP, UDP, UDPCP, UP, Route, message, read, tcp_tail
 from ids import *
 from kernelgateway import KERNEL_GATEWAY, LIST, KernelGatewayCase
-from node import PATIENCE, log, run, wait_for
+from node import log, run, wait_for
 from snapshot import snapshot
 
 HERE, ID = ("127.0.0.1", 4200), 0x2003
 FIRST, SECOND, THIRD = 0x13010700, 0x13020700, 0x13030700
-
-
-def read(stream, size):
-    data = b""
-    while len(data) < size and (piece := stream.recv(size - len(data))):
-        data += piece
-    return data
 
 
 class KernelGateway(KernelGatewayCase):
@@ -32,12 +25,6 @@ class KernelGateway(KernelGatewayCase):
         listener = self.peer(kind=socket.SOCK_STREAM)
         listener.listen()
         return listener
-
-    def accept(self, listener):
-        stream = listener.accept()[0]
-        self.addCleanup(stream.close)
-        stream.settimeout(20 * PATIENCE)
-        return stream
 
     def client_route(self, remote, address):
         return Route(("127.0.0.1", 0), remote.getsockname(), address | 0xFFFF, TCP, tail=tcp_tail(CLIENT))

@@ -3,6 +3,7 @@ import os, random, resource, select, socket, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
+from gateway import read
 from ids import *
 from node import PATIENCE, log, run, wait_for
 from shell import receive
@@ -24,13 +25,6 @@ def connect():
     tool = socket.create_connection(("127.0.0.1", 16000), timeout=20 * PATIENCE)
     tool.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     return tool
-
-
-def read(tool, size):
-    data = b""
-    while len(data) < size and (piece := tool.recv(size - len(data))):
-        data += piece
-    return data
 
 
 class Server(unittest.TestCase):

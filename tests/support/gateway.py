@@ -23,6 +23,9 @@ REMOVE_ALL = AASYSCOM_GW_DEREG_ALL_REQ_MSG
 STATUS_IND = AASYSCOM_GW_ROUTE_STATUS_IND_MSG
 DEFAULT_STATUS_IND = AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG
 LONGEST = 65392  # payload
+HOST = "127.0.0.1"
+OWN = (HOST, 4011)
+FAR, FAR_USER = 0x1301FFFF, 0x13010700
 
 Drop = collections.namedtuple("Drop", "id receiver cpid kind major minor")
 Entry = collections.namedtuple("Entry", "id fd local_sic remote_sic local remote protocol retain message_id tcp")
@@ -31,6 +34,22 @@ Entry = collections.namedtuple("Entry", "id fd local_sic remote_sic local remote
 def message(id, receiver, sender, payload=b"", flags=0, length=None):
     """Returns the bytes of a message as nodes send it."""
     return struct.pack(">HHIIHH", 0, id, receiver, sender, 16 + len(payload) if length is None else length, flags) + payload
+
+
+def read(plain, count):
+    """Reads so many bytes, or fewer if the connection ends."""
+    data = b""
+    try:
+        while len(data) < count and (more := plain.recv(count - len(data))):
+            data += more
+    except ConnectionResetError:
+        pass
+    return data
+
+
+def reset(plain):
+    plain.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    plain.close()
 
 
 def endpoint(address, port, version=None, order="="):
@@ -183,13 +202,22 @@ class GatewayCase(unittest.TestCase):
         self.addCleanup(lambda: self.assertEqual((0, 0), (node.clear(), node.end())))
         return node
 
-    def peer(self, address="127.0.0.1", port=0, kind=socket.SOCK_DGRAM):
+    def peer(self, address=HOST, port=0, kind=socket.SOCK_DGRAM, protocol=0):
         """Returns a plain socket in node 1's network."""
-        plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, kind)
+        plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, kind, protocol)
         self.addCleanup(plain.close)
         plain.settimeout(20 * PATIENCE)
         plain.bind((address, port))
         return plain
+
+    def accept(self, server):
+        plain = server.accept()[0]
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        return plain
+
+    def good(self, payload=b"good", **more):
+        return message(0x2004, self.node.address, FAR_USER, payload, **more)
 
     def join(self, protocol, port=4100, tails=(b"", b"")):
         """Adds a route in each direction between this node and self.other, and returns their ids."""

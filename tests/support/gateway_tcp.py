@@ -2,30 +2,11 @@
 import ctypes, socket, struct
 
 from gateway import *
-from node import PATIENCE, wait_for
+from node import wait_for
 
-HOST = "127.0.0.1"
-OWN = (HOST, 4011)
-FAR, FAR_USER = 0x1301FFFF, 0x13010700
 TRANSPARENT = 0xFFFFFFFF
 OUTDATED, TOO_LONG = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.tcp."
-
-
-def read(plain, count):
-    """Reads so many bytes, or fewer if the connection ends."""
-    data = b""
-    try:
-        while len(data) < count and (more := plain.recv(count - len(data))):
-            data += more
-    except ConnectionResetError:
-        pass
-    return data
-
-
-def reset(plain):
-    plain.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-    plain.close()
 
 
 def vanish(plain):
@@ -62,15 +43,6 @@ class Case(GatewayCase):
 
     def client_route(self, server, remote_sic=FAR):
         return self.node.add(Route((HOST, 0), server.getsockname(), remote_sic, TCP, tail=tcp_tail(CLIENT), prefix=16))
-
-    def accept(self, server):
-        plain = server.accept()[0]
-        self.addCleanup(plain.close)
-        plain.settimeout(20 * PATIENCE)
-        return plain
-
-    def good(self, payload=b"good"):
-        return message(0x2004, self.node.address, FAR_USER, payload)
 
     def assertArrives(self, payload):
         self.assertEqual((0x2004, 0, FAR_USER, payload), self.node.receive(0x2004))

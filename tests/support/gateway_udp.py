@@ -2,9 +2,6 @@
 from gateway import *
 from node import wait_for
 
-HOST = "127.0.0.1"
-OWN = (HOST, 4011)
-FAR, FAR_USER = 0x1301FFFF, 0x13010700
 NO_ROUTE, NOT_SENT, TOO_LONG, MALFORMED, LOOPING = (1, 15, 2), (1, 15, 3), (1, 15, 13), (0, 7, 0xFFFF), (0, 2, 0xFFFF)
 
 
@@ -21,5 +18,5 @@ class Case(GatewayCase):
         self.assertTrue(wait_for(lambda: count() > before), self.node.drops()[-3:])
 
     def assertNothingCameBefore(self, peer, local=OWN):
-        peer.sendto(message(0x2004, self.node.address, FAR_USER, b"good"), local)
+        peer.sendto(self.good(), local)
         self.assertEqual((0x2004, 0, FAR_USER, b"good"), self.node.receive())

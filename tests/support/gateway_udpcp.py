@@ -4,9 +4,7 @@ import os
 from gateway import *
 from node import PATIENCE
 
-HOST = "127.0.0.1"
 OWN = (HOST, 4021)
-FAR_USER = 0x13010700
 ACK_MODE, CRC_IN_USE = 0x1005D, 0x1005E
 TAGS = {"aaudpcp.retransmit_timer": 150 * PATIENCE, "aaudpcp.sbit": 0, "aaudpcp.senddelay": 2, "aaudpcp.burstsize": 20,
         "aasyscom.gw.udpcp.packets_priority": 5, "aasyscom.gw.udpcp.task.scheduler": 1}
