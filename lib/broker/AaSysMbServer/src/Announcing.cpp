@@ -92,7 +92,7 @@ void AaMbServer::passOnStored(const AaMbCommand& publication)
 {
     const SAaSysMbHeader& header = publication.header;
     SAaSysMbServerNode *const receiver = nodeOf(header.ch), *const publisher = nodeOf(header.sicad);
-    if (!receiver || !publisher)
+    if (!receiver || !receiver->takesStored || !publisher) // an older broker would return it again and again
         return;
     // If the publication has been replaced since the subscription, the subscriber already has the newer one.
     const auto subscription = receiver->subscriptions.find(header.ch, header.msgId);

@@ -101,10 +101,10 @@ protected:
             joined += (joined.empty() ? "" : "|") + one;
         return joined;
     }
-    void connectFar(u16 sync = 0, u32 ch = 0)
+    void connectFar(u16 sync = 0, u32 ch = 0, u32 oper = aaMbOperReturnStored)
     {
-        toServer(AASYSMB_RESET_IND_MSG, {aaMbAgentLocal, aaMbOperReturnStored, ch, 0,
-                                         u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
+        toServer(AASYSMB_RESET_IND_MSG,
+                 {aaMbAgentLocal, oper, ch, 0, u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
         char expected[32];
         snprintf(expected, sizeof expected, "08D4:%04X 0 ", sync);
         ASSERT_EQ(expected, next());
@@ -196,6 +196,17 @@ TEST_F(ServerTest, APublicationThatIsBeingTakenLeavesItsSuccessorAlone)
     EXPECT_EQ("08A1:7253 3 new|7253=old", nextSorted(2));
     publishFar(0x7253, "new", 3, aaMbAgentLocal); // its node hands it over after a loss
     EXPECT_EQ("nothing", next(30000));
+}
+
+TEST_F(ServerTest, AnOlderBrokerGetsNoForwardForOneSubscriber)
+{
+    TestUser me;
+    for (const u32 oper : {aaMbOperReturnStored, 0u}) { // the node restarts with an older broker
+        connectFar(0, 0, oper);
+        toServer(AASYSMB_FWD_CMD_MSG, {aaMbAgentLocal, 3, farClient, aaMbZoneOne, me.address(), 0, 0x7255, 0},
+                 "taken");
+        EXPECT_EQ(oper ? "08A1:7255 3 taken" : "nothing", next(oper ? 2000000 : 30000));
+    }
 }
 
 TEST_F(ServerTest, TheNewestPublicationStaysInWhateverOrderTheNodesSendThem)
