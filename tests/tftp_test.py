@@ -78,13 +78,21 @@ class Server(TransferCase):
         data = make(here("/ram/first"), 600)
         os.mkfifo(here("/ram/fifo"))
         here("/ram/made").symlink_to(here("/"))
+        here("/ram/from").mkdir()
+        make(here("/ram/from/f"), 1)
+        here("/kept").touch()
+        here("/ram/outside").symlink_to(here("/kept"))
         with tarfile.open(here("/ram/t"), "w") as tar:
             tar.add(here("/ram/made"), "brought")
+            for name in "to/f", "new.part":
+                tar.add(here("/ram/outside"), name)
         files, early = Files(), Peer(self)
         self.assertEqual(packet(OACK, 0)[:2], early.ask(texts(RRQ, "/ram/brought/early.xml", "octet", "blksize", 1428), SERVER)[:2])
         self.assertEqual((0, 0), (files.AaFileTarExtract("/ram/t", "/ram"), files.end()))
         self.assertEqual(packet(ERROR, 1), early.ask(packet(ACK, 0))[:4])  # the link has come after the request
-        self.assertEqual(-5, self.call("get", 0x1011, "/ram/brought/early.xml", "/ram/new"))  # by SicFtp
+        for result, *words in ((-5, "get", "/ram/brought/early.xml", "/ram/other"), (-2, "put", "/ram/first", "/ram/new"),
+                               (-11, "copyDir", "/ram/from", "/ram/to")):
+            self.assertEqual((result, b""), (self.call(words[0], 0x1011, *words[1:]), here("/kept").read_bytes()))  # by SicFtp
         for request, expected in (
                 (texts(RRQ, "/ram/first", "octet", "blksize", 1428), texts(OACK, "blksize", 1428)),
                 *((texts(RRQ, "/ram/first", "octet", "blksize", size), packet(DATA, 1, data[:512]))

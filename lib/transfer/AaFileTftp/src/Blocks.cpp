@@ -66,7 +66,7 @@ Outcome sendFile(const char* function, Connection& connection, const char* path,
                  const std::function<bool(bool)>& mayGoOn)
 {
     AaTransferFile file(path, "r");
-    if (!file || (mayGoOn && aaTransferLeavesVolume(path)))
+    if (!file)
         return connection.abort(Error::FileNotFound);
     print.dbg("%s(): Sending file %s", function, path);
     Slot inHand(blockSize), ahead(blockSize);

@@ -7,9 +7,8 @@
 
 namespace tftp {
 
-// Sends a file. It reads the next block while it waits for an ACK. Only the server gives mayGoOn, and then
-// the path must not leave its volume. mayGoOn(isLast) is called before each block, and false ends the
-// transfer.
+// Sends a file. It reads the next block while it waits for an ACK. If mayGoOn is given, mayGoOn(isLast) is
+// called before each block, and false ends the transfer.
 Outcome sendFile(const char* function, Connection& connection, const char* path, u32 blockSize,
                  const std::function<bool(bool)>& mayGoOn = {});
 

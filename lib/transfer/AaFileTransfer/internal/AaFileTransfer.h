@@ -16,7 +16,9 @@
 class AaTransferFile {
 public:
     AaTransferFile() = default;
-    // If the open fails and error is not NULL, *error is its errno.
+    // If the open fails and error is not NULL, *error is its errno. In a thread that serves peers, no file is
+    // opened outside its volume through a link from an archive. This is checked again here, because the
+    // archive may have been unpacked after the request.
     AaTransferFile(const char* path, const char* mode, int* error = nullptr);
 
     explicit operator bool() const { return bool(stream_); }
@@ -30,6 +32,8 @@ public:
     // Returns the result of AaFileClose, or 0 if no file is open.
     int close() { return stream_ ? AaFileClose(stream_.release()) : 0; }
 
+    inline static constinit thread_local bool servesPeers = false;
+
 private:
     AaFileStream stream_;
 };
@@ -41,8 +45,7 @@ inline AaFileWriteLock aaTransferLock(const char* path)
     return AaFileWriteLock(aaNativePath(path), false);
 }
 
-// Returns whether the path contains "..", or a link from an archive leads it out of its volume. Before a peer
-// gets data, ask again when the file is open, because an archive may have brought the link meanwhile.
+// Returns whether the path contains "..", or a link from an archive leads it out of its volume.
 bool aaTransferLeavesVolume(const std::string& path);
 // Returns the normalised native path. Returns an empty text for an unknown volume, and for a path that leaves
 // its volume.

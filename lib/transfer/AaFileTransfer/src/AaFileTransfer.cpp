@@ -5,10 +5,13 @@
 
 AaTransferFile::AaTransferFile(const char* path, const char* mode, int* error)
 {
-    if (!aaFileIsSpecial(path))
+    const auto isRefused = [path] { return servesPeers && aaTransferLeavesVolume(path); };
+    if (!aaFileIsSpecial(path) && !isRefused())
         stream_.reset(error ? AaFileOpenErrno(path, mode, error) : AaFileOpen(path, mode));
     else if (error)
         *error = *mode == 'r' ? ENOENT : EACCES;
+    if (stream_ && isRefused()) // the link has just replaced the file
+        stream_.reset();
 }
 
 size_t AaTransferFile::read(std::span<u8> room) const

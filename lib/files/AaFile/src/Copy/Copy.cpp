@@ -1,5 +1,6 @@
 // Copies files and trees between volume paths.
 #include "AaFileCopy.h"
+#include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileVolumes.h"
 #include "AaFileWriteLock.h"
@@ -101,11 +102,12 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
 }
 
 // Copies from the last entry to the first, so that a directory comes before its contents. A failed change of
-// the owner never hides a failed copy.
+// the owner never hides a failed copy. No file is written outside the volume through a link from an archive.
 EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const End& source,
                        const End& destination, bool preserve, EAaFileRet result)
 {
     const std::string fromFolder = source.folder(), toFolder = destination.folder();
+    const AaFileEnclosure volume(destination.place.mountPath);
     const size_t belowAt =
         std::strlen(source.place.prefix()) + fromFolder.size() - std::strlen(source.place.mountPath);
     for (const SAaFileDirNode* entry : entries.all() | std::views::reverse) {
@@ -118,9 +120,11 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
             print.wrn("%s(): %s is not a regular file and is not copied", function, from.c_str());
             continue;
         }
-        const EAaFileRet step = S_ISDIR(mode)
-                                    ? createDirectoryNode(to.c_str(), entry->stat, preserve)
-                                    : copyTo(destination, from.c_str(), to.c_str(), entry->stat, preserve);
+        const EAaFileRet step =
+            S_ISDIR(mode) ? createDirectoryNode(to.c_str(), entry->stat, preserve)
+            : S_ISREG(mode) && !volume.holds(to.substr(std::strlen(destination.place.mountPath)))
+                ? EAaFileRet_Error
+                : copyTo(destination, from.c_str(), to.c_str(), entry->stat, preserve);
         if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
             result = result ? result : step;
         else if (S_ISDIR(mode))

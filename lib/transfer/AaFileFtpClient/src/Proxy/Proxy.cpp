@@ -193,6 +193,7 @@ void refuseUnexpected(const AaMessage& message)
 
 u32 AaFileFtpClientProxy(void*)
 {
+    AaTransferFile::servesPeers = true;
     bool isOver = false;
     const auto shutDown = [&](AaMessage& message) {
         if (!stopOrder.take())

@@ -91,7 +91,7 @@ Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester,
     if (transfers_.isFull(getting))
         return EAaFileSicFtpRet_NoMemory;
     AaTransferFile file(name, "r");
-    if (!file || aaTransferLeavesVolume(name))
+    if (!file)
         return print.fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" does not exist!", getting, name);
     const i64 size = AaFileGetSize(file.get());
     if (size < 0)

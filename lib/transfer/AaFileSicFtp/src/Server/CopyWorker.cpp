@@ -10,7 +10,11 @@ static Result copy(const CopyJob& job)
               job.isDirectory ? "DIR" : "FILE", source, destination);
     if (!aaTransferLock(destination)) // if that writer is halted, waiting for it would block all later copies
         return job.isDirectory ? EAaFileSicFtpRet_DirNotWritable : EAaFileSicFtpRet_FileNotWritable;
-    const int result = job.isDirectory ? AaFileCopyDir(source, destination) : AaFileCopy(source, destination);
+    // An archive may have brought a link since the request.
+    const int result = aaTransferLeavesVolume(source) || aaTransferLeavesVolume(destination)
+                           ? EAaFileRet_Error
+                       : job.isDirectory ? AaFileCopyDir(source, destination)
+                                         : AaFileCopy(source, destination);
     if (result == EAaFileRet_Ok || (job.isDirectory && result == EAaFileRet_AlreadyExists))
         return EAaFileSicFtpRet_OK;
     if (result == EAaFileRet_NotPortable)

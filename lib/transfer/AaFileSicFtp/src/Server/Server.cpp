@@ -99,6 +99,7 @@ void Server::aaSicFtpServerLoop()
 static u32 aaSICFTPTask(void* worker)
 {
     static constexpr u32 defaultServerTimeout = 30;
+    AaTransferFile::servesPeers = true;
     print.inf("aaFileSicFtpServerWaitForSysComOwnnid(): waiting for ownnid");
     aaTransferAwaitTag<u16, aaTagOwnNid>(print, "aaFileSicFtpServerSysComOwnnidListener");
     print.inf("aaFileSicFtpServerWaitForSysComOwnnid(): ownnid is set");

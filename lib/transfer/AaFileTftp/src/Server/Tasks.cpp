@@ -52,6 +52,7 @@ void serveDownload(Connection& connection, const Transfer& transfer)
 
 u32 aaFileTftpServerSendFileTask(void* argument)
 {
+    AaTransferFile::servesPeers = true;
     static std::atomic<u32> aaFileTftpServerSendFileTaskID;
     const std::unique_ptr<Hold> hold(static_cast<Hold*>(argument));
     Transfer& transfer = **hold;
@@ -77,6 +78,7 @@ u32 aaFileTftpServerSendFileTask(void* argument)
 
 u32 aaFileTftpReceiveFileTask(void* argument)
 {
+    AaTransferFile::servesPeers = true;
     static constexpr char function[] = "aaFileTftpServerReceiveFile";
     const std::unique_ptr<Hold> hold(static_cast<Hold*>(argument));
     Transfer& transfer = **hold;
