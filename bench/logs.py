@@ -2,10 +2,10 @@
 python3 bench/logs.py BUILD"""
 import os, struct, subprocess, sys, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests", "support"))
-from courier import LOCAL, Courier
-from logs import NODE, reset
-from node import SEALED, Application
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests"))
+from support.courier import LOCAL, Courier
+from support.logs import NODE, reset
+from support.node import SEALED, Application
 
 if "QOX_SEALED" not in os.environ:
     os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], sys.executable, *map(os.path.abspath, sys.argv)])

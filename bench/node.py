@@ -2,8 +2,8 @@
 python3 bench/node.py BUILD"""
 import os, subprocess, sys, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests", "support"))
-from node import SEALED, Application, text, wait_for
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests"))
+from support.node import SEALED, Application, text, wait_for
 
 IDLE_SECONDS = 20
 

@@ -2,9 +2,9 @@
 python3 bench/print.py BUILD"""
 import os, subprocess, sys
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests", "support"))
-from logs import NODE, reset
-from node import SEALED
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests"))
+from support.logs import NODE, reset
+from support.node import SEALED
 
 if "QOX_SEALED" not in os.environ:
     os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], sys.executable, *map(os.path.abspath, sys.argv)])

@@ -2,9 +2,9 @@
 python3 bench/tftp.py BUILD"""
 import os, subprocess, sys, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests", "support"))
-from node import SEALED, peer, text, wait_for
-from transfer import here, make
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests"))
+from support.node import SEALED, peer, text, wait_for
+from support.transfer import here, make
 
 SIZE, ROUNDS, OTHER_PORT = 20_000_000, 5, 6900
 

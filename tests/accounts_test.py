@@ -2,12 +2,11 @@
 import fcntl, ftplib, io, os, pwd, shutil, signal, socket, struct, subprocess, sys, threading
 from pathlib import Path
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from accounts import ADD, DELETE, PASSWD, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
-from courier import LOCAL, Courier, dialogue, unpack, words
-from gateway import message
-from ids import *
-from node import PATIENCE, log, peer, run, text, wait_for
+from support.accounts import ADD, DELETE, PASSWD, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
+from support.courier import LOCAL, Courier, dialogue, unpack, words
+from support.gateway import message
+from support.ids import *
+from support.node import PATIENCE, log, peer, run, text, wait_for
 
 CHANGE = AANET_USER_CHANGE_PASSWD_REQ_MSG
 CHANGED = AANET_USER_CHANGE_PASSWD_RESP_MSG

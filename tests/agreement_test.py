@@ -8,12 +8,11 @@ After a disagreement, the command prints the steps, what happened, and what each
 """
 import argparse, collections, concurrent.futures, os, random, signal, subprocess, sys, threading, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import CURRENT, EVERYWHERE, PERSISTENT, Process, key
-from courier import Courier, unpack
-from ids import *
-from node import PATIENCE, SEALED, daemon_of, log, run, text, wait_for
-from wire import Wire
+from support.config import CURRENT, EVERYWHERE, PERSISTENT, Process, key
+from support.courier import Courier, unpack
+from support.ids import *
+from support.node import PATIENCE, SEALED, daemon_of, log, run, text, wait_for
+from support.wire import Wire
 
 NODES = 1, 2, 3  # the first is the master
 NID = {node: 0x1001 + 16 * node for node in NODES}

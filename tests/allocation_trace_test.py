@@ -1,11 +1,10 @@
 """The allocation tracer in a running application."""
-import glob, lzma, os, re, subprocess, sys, unittest, zipfile
+import glob, lzma, os, re, subprocess, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-import node
-from memprobe import BUILD, OWN_MALLOC, RAM, Probe
-from node import log, wait_for
-from snapshot import snapshot
+from support import node
+from support.memprobe import BUILD, OWN_MALLOC, RAM, Probe
+from support.node import log, wait_for
+from support.snapshot import snapshot
 
 ENABLE, STOP, DISABLE = 0, 1, 2
 RAW, DECODED = 0, 1

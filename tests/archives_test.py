@@ -2,10 +2,9 @@
 import functools, io, os, shutil, signal, subprocess, sys, tarfile, zipfile
 from concurrent.futures import ThreadPoolExecutor
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from filecalls import FileTest, get, native, put, tool
-from node import log, run_each, wait_for
-from shell import ask
+from support.filecalls import FileTest, get, native, put, tool
+from support.node import log, run_each, wait_for
+from support.shell import ask
 
 NOISE = os.urandom(300_000)  # more than "/ffs4/" holds
 

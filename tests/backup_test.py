@@ -1,12 +1,11 @@
 """The backup before a cold reset, made by bash, and the snapshot that finds it afterwards."""
 import io, lzma, os, shutil, subprocess, sys, tarfile, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, Dialogue, dialogue, words
-from ids import *
-from node import run_each
-from snapshot import snapshot
-from transfer import here
+from support.courier import LOCAL, Courier, Dialogue, dialogue, words
+from support.ids import *
+from support.node import run_each
+from support.snapshot import snapshot
+from support.transfer import here
 
 TAGS = "qox.service.aapostmortem.backup."
 SERVICE, ADD = LOCAL + AAPOSTMORTEM_CPID, POSTMORTEM_ADD_ITEM_TO_BACKUP_LIST_REQ

@@ -1,13 +1,12 @@
 """The message broker's global zone between two whole nodes, one of which is killed and starts again."""
 import contextlib, os, re, signal, struct, subprocess, sys, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import end_daemon, start_daemon
-from courier import Courier
-from ids import *
-from node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
-from shell import ask
-from wire import BoardWire
+from support.bulk import end_daemon, start_daemon
+from support.courier import Courier
+from support.ids import *
+from support.node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
+from support.shell import ask
+from support.wire import BoardWire
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 TELL_OF_CORE = r"""import socket, sys
@@ -246,9 +245,7 @@ class GlobalZone(unittest.TestCase):
         logged = complaints()
 
         def calls():  # counts the dropped messages to the server
-            script = "import shell; print(shell.ask('dropped -c'))"
-            return subprocess.check_output([f"{NODES[1]}/enter", "env", f"PYTHONPATH={sys.path[0]}", sys.executable,
-                                            "-Bc", script], text=True).count("0x08d5")
+            return ask("dropped -c", [f"{NODES[1]}/enter"]).count("0x08d5")
 
         def meanwhile():
             self.assertTrue(wait_for(lambda: missed() > before, 20))

@@ -1,9 +1,8 @@
 """The message broker between applications of a real node."""
-import os, signal, sys, unittest
+import os, signal, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, dialogue
-from node import Application, log, run, wait_for
+from support.courier import LOCAL, Courier, dialogue
+from support.node import Application, log, run, wait_for
 
 
 class Broker(unittest.TestCase):

@@ -1,12 +1,11 @@
 """Packet capture in a running node. tcpdump reads the captured files."""
-import glob, io, lzma, os, re, signal, socket, struct, subprocess, sys, threading, unittest, zipfile
+import glob, io, lzma, os, re, signal, socket, struct, subprocess, threading, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, Dialogue, LOCAL, unpack
-from ids import *
-from node import PATIENCE, run, text, wait_for
-from shell import ask
-from snapshot import Collector, snapshot
+from support.courier import Courier, Dialogue, LOCAL, unpack
+from support.ids import *
+from support.node import PATIENCE, run, text, wait_for
+from support.shell import ask
+from support.snapshot import Collector, snapshot
 
 STARTED, ENDED, FAILED, NOT_INITIALISED, NO_DEVICE = 1, 2, 3, 4, 5
 FOLDER = os.environ.get("QOX_NODE", "") + "/ram/aapacketcapture"

@@ -1,8 +1,7 @@
 """Applications that the daemon starts from their definition file and ends with the node."""
 import os, shutil, signal, socket, subprocess, sys, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, log, run, text, wait_for
+from support.node import PATIENCE, log, run, text, wait_for
 
 DEFINITION = """# a comment
 

@@ -1,11 +1,10 @@
 """Boot checkpoints and the settings of process dumps, in a running node."""
 import os, re, struct, subprocess, sys, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, LOCAL, unpack, words
-from ids import *
-from node import Application, run, text, wait_for
-from shell import ask
+from support.courier import Courier, LOCAL, unpack, words
+from support.ids import *
+from support.node import Application, run, text, wait_for
+from support.shell import ask
 
 NODE = os.environ.get("QOX_NODE", "")
 SERVICE = LOCAL + AASTARTUPTIME_CPID

@@ -1,9 +1,8 @@
 """The sample crash handler, called as the kernel calls it, and the daemon that listens to it."""
 import ctypes, fcntl, lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from ids import *
-from node import PATIENCE, TOP, run, text, wait_for
+from support.ids import *
+from support.node import PATIENCE, TOP, run, text, wait_for
 
 NODE = os.environ.get("QOX_NODE", "")
 CLONE_NEWNET = 0x40000000

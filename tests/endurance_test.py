@@ -1,13 +1,12 @@
 """Two nodes that are connected only by a gateway. Many applications start and end, snapshots are taken, volumes fill up
 and daemons end. Afterwards, all resources are free again, and running applications have lost no message.
 Useful as a long run: ENDURANCE_KILLS=1000 python3 tests/endurance_test.py BUILD"""
-import collections, os, random, re, signal, subprocess, sys, threading, time, unittest
+import collections, os, random, re, signal, subprocess, threading, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import daemon, end_daemon
-from courier import Dialogue
-from ids import *
-from node import PATIENCE, run, text, wait_for
+from support.bulk import daemon, end_daemon
+from support.courier import Dialogue
+from support.ids import *
+from support.node import PATIENCE, run, text, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 IDS = ["0x1011", "0x1021"]

@@ -1,11 +1,10 @@
 """The applications of examples/ on two nodes. care_test.py tests worker.cpp, route_files_test.py the route file."""
-import os, re, subprocess, sys, unittest
+import os, re, subprocess, unittest
 from pathlib import Path
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, log, run, wait_for
-from shell import ask
-from snapshot import snapshot
+from support.node import PATIENCE, log, run, wait_for
+from support.shell import ask
+from support.snapshot import snapshot
 
 OTHER = f"{os.environ.get('QOX_NODE')}/../node2/enter"
 

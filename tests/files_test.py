@@ -1,9 +1,8 @@
 """The file service in a whole node."""
-import os, signal, sys, unittest
+import os, signal, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, text, wait_for
-from shell import ask
+from support.node import Application, log, run, text, wait_for
+from support.shell import ask
 
 NODE = os.environ.get("QOX_NODE", "")
 

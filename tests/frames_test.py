@@ -1,12 +1,11 @@
 """CDMA time, the frame clock between two nodes, and frame timers."""
-import calendar, glob, os, signal, struct, subprocess, sys, time, unittest
+import calendar, glob, os, signal, struct, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-import node, shell
-from clocks import Clocks, own_sbin
-from courier import LOCAL, Courier, dialogue, unpack, words
-from ids import *
-from node import log, text, wait_for
+from support import node, shell
+from support.clocks import Clocks, own_sbin
+from support.courier import LOCAL, Courier, dialogue, unpack, words
+from support.ids import *
+from support.node import log, text, wait_for
 
 BCN_TASK, SYNC_TASK = LOCAL | AASYSTIME_BCN_CPID, LOCAL | AASYSTIME_BTS_SYNC_CPID
 UTC = (2028, 2, 29, 23, 59, 59, 990)

@@ -1,10 +1,9 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import os, select, socket, struct, subprocess, sys
+import os, select, socket, struct, subprocess
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from ids import *
-from node import OTHER_ORDER, log, run, text, wait_for
-from transfer import FTP_ROOT as ROOT, NODES, PASSWORD, USER, Caller, TransferCase, here, make, serve_ftp, set_in_daemon, there
+from support.ids import *
+from support.node import OTHER_ORDER, log, run, text, wait_for
+from support.transfer import FTP_ROOT as ROOT, NODES, PASSWORD, USER, Caller, TransferCase, here, make, serve_ftp, set_in_daemon, there
 
 OWN, OTHER = 0x1011, 0x1021
 PASSIVE, ACTIVE = 0, 1

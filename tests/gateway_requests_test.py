@@ -1,12 +1,11 @@
 """The IP gateway's requests and its shell command, also with bad input."""
-import os, struct, sys, time
+import os, struct, time
 from dataclasses import replace
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import unpack, words
-from gateway_udp import *
-from ids import *
-from node import log, run, wait_for
+from support.courier import unpack, words
+from support.gateway_udp import *
+from support.ids import *
+from support.node import log, run, wait_for
 
 
 class Requests(Case):

@@ -1,11 +1,10 @@
 """The IP gateway over SCTP, under a kernel that has it: against plain sockets, and between two nodes."""
-import os, resource, signal, socket, struct, subprocess, sys, threading, unittest
+import os, resource, signal, socket, struct, subprocess, threading, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import words
-from gateway import *
-from ids import *
-from node import PATIENCE, run, text, wait_for
+from support.courier import words
+from support.gateway import *
+from support.ids import *
+from support.node import PATIENCE, run, text, wait_for
 
 OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.sctp."

@@ -1,11 +1,10 @@
 """The IP gateway over TCP: between nodes without another connection, and with peers that flood, stall or end."""
-import concurrent.futures, os, resource, signal, subprocess, sys, threading, time
+import concurrent.futures, os, resource, signal, subprocess, threading, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import words
-from gateway_tcp import *
-from node import PATIENCE, log, run, wait_for
-from wire import NetworkWire
+from support.courier import words
+from support.gateway_tcp import *
+from support.node import PATIENCE, log, run, wait_for
+from support.wire import NetworkWire
 
 
 class Load(Case):

@@ -1,9 +1,8 @@
 """The IP gateway over TCP, against plain sockets."""
-import collections, fcntl, os, socket, struct, sys, termios, time
+import collections, fcntl, os, socket, struct, termios, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from gateway_tcp import *
-from node import run, wait_for
+from support.gateway_tcp import *
+from support.node import run, wait_for
 
 
 class Server(Case):

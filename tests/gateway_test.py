@@ -1,12 +1,11 @@
 """The IP gateway over UDP: against plain sockets, and between two nodes without another connection."""
-import os, struct, sys, threading
+import struct, threading
 from dataclasses import replace
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import unpack, words
-from gateway_udp import *
-from ids import *
-from node import log, run, wait_for
+from support.courier import unpack, words
+from support.gateway_udp import *
+from support.ids import *
+from support.node import log, run, wait_for
 
 
 class Traffic(Case):

@@ -1,12 +1,11 @@
 """The daemon's supervision of applications, processor load, memory and the board's watchdog."""
-import os, re, select, signal, socket, struct, subprocess, sys, time, unittest
+import os, re, select, signal, socket, struct, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import words
-from gateway import message
-from ids import *
-from node import PATIENCE, Application, log, run_each, text, wait_for
-from shell import ask
+from support.courier import words
+from support.gateway import message
+from support.ids import *
+from support.node import PATIENCE, Application, log, run_each, text, wait_for
+from support.shell import ask
 
 
 class KernelFile:

@@ -1,9 +1,8 @@
 """Every message has an id of its own: python3 tests/support/ids.py lists the ids in use."""
-import collections, os, re, sys, unittest
+import collections, re, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from ids import MESSAGES, TAKEN
-from node import run
+from support.ids import MESSAGES, TAKEN
+from support.node import run
 
 # Messages that a second service defines too, each with the reason.
 SHARED = {

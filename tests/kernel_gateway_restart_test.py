@@ -1,11 +1,10 @@
 """The kernel gateway when a daemon is stopped or killed. Its routes come from a file, so the next daemon adds them again."""
-import os, signal, sys, unittest
+import signal, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import Bulk, end_daemon, root, start_daemon
-from gateway import CLIENT, LOST, TCP, UP, Route, tcp_tail
-from kernelgateway import KernelNode
-from node import log, run
+from support.bulk import Bulk, end_daemon, root, start_daemon
+from support.gateway import CLIENT, LOST, TCP, UP, Route, tcp_tail
+from support.kernelgateway import KernelNode
+from support.node import log, run
 
 SERVER_ROUTE = """<syscom version="1.0"><unit nid="0x1021">
   <route lsic="0x1021FFFF" rsic="0x1011FFFF" lip="10.0.0.2:4100" rip="10.0.0.1:4100" proto="3" gwCpid="0x658"/>

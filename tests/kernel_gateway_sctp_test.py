@@ -1,10 +1,9 @@
 """The kernel gateway over SCTP, under a kernel that has it."""
-import os, socket, sys
+import socket
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from gateway import LOST, SCTP, UP, Route, message
-from kernelgateway import KernelGatewayCase
-from node import run
+from support.gateway import LOST, SCTP, UP, Route, message
+from support.kernelgateway import KernelGatewayCase
+from support.node import run
 
 HERE, ID, FAR_USER = ("127.0.0.1", 4200), 0x2003, 0x13010700
 

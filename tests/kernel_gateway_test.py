@@ -1,14 +1,13 @@
 """The kernel gateway and the board's gateways below it: against plain sockets, and between two nodes that are connected
 only by IP."""
-import dataclasses, errno, lzma, os, re, socket, struct, sys
+import dataclasses, errno, lzma, os, re, socket, struct
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-from courier import unpack, words
-from gateway import CLIENT, ECHO, LOST, REG_EXT, REG_LPM, SCTP, SERVER, STATUS_IND, TCP, UDP, UDPCP, UP, Route, message, read, tcp_tail
-from ids import *
-from kernelgateway import KERNEL_GATEWAY, LIST, KernelGatewayCase
-from node import log, run, wait_for
-from snapshot import snapshot
+from support.courier import unpack, words
+from support.gateway import CLIENT, ECHO, LOST, REG_EXT, REG_LPM, SCTP, SERVER, STATUS_IND, TCP, UDP, UDPCP, UP, Route, message, read, tcp_tail
+from support.ids import *
+from support.kernelgateway import KERNEL_GATEWAY, LIST, KernelGatewayCase
+from support.node import log, run, wait_for
+from support.snapshot import snapshot
 
 HERE, ID = ("127.0.0.1", 4200), 0x2003
 FIRST, SECOND, THIRD = 0x13010700, 0x13020700, 0x13030700

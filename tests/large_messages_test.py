@@ -1,12 +1,11 @@
 """Large messages between two nodes."""
-import os, signal, struct, sys, unittest
+import os, signal, struct, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import Bulk, daemon, end_daemon, payload_objects, start_daemon
-from courier import unpack
-from gateway import Node
-from ids import *
-from node import log, run, wait_for
+from support.bulk import Bulk, daemon, end_daemon, payload_objects, start_daemon
+from support.courier import unpack
+from support.gateway import Node
+from support.ids import *
+from support.node import log, run, wait_for
 
 GATEWAY = 0x1011 << 16 | AASYSCOM_LMSGGW_CPID
 

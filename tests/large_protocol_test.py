@@ -1,11 +1,10 @@
 """The protocol of the large-message gateway, against a peer that this script plays."""
-import itertools, os, signal, socket, struct, sys, time, unittest
+import itertools, os, signal, socket, struct, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import Bulk, daemon, pattern, payload_objects, root
-from gateway import Node, message
-from ids import *
-from node import PATIENCE, log, run, wait_for
+from support.bulk import Bulk, daemon, pattern, payload_objects, root
+from support.gateway import Node, message
+from support.ids import *
+from support.node import PATIENCE, log, run, wait_for
 
 GATEWAY = 0x1011 << 16 | AASYSCOM_LMSGGW_CPID
 REQUEST, RESPONSE, COMPACT = AASYSCOM_LMSGW_REQ_MSG, AASYSCOM_LMSGW_RESP_MSG, AASYSCOM_LMSGW_COMPACT_MSG

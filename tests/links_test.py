@@ -1,11 +1,10 @@
 """Two whole nodes that talk to each other."""
-import os, signal, socket, subprocess, sys, unittest
+import os, signal, socket, subprocess, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, LOCAL
-from gateway import Node
-from ids import AASYSCOM_CONTROL_DRAIN_CPID
-from node import Application, await_output, daemon_of, log, run
+from support.courier import Courier, LOCAL
+from support.gateway import Node
+from support.ids import AASYSCOM_CONTROL_DRAIN_CPID
+from support.node import Application, await_output, daemon_of, log, run
 
 OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
 NODE1, NODE2 = "0x1011", "0x1021"

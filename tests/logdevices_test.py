@@ -1,12 +1,11 @@
 """Prints in LZ4 packets, prints for a remote syslog server, and the search for a text in the prints."""
-import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading, unittest
+import ctypes, glob, os, random, re, socket, struct, subprocess, threading, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack, words
-from ids import *
-from logs import kill, start
-from node import OTHER_ORDER, await_output, log, peer, run, text, wait_for
-from shell import ask
+from support.courier import LOCAL, Courier, unpack, words
+from support.ids import *
+from support.logs import kill, start
+from support.node import OTHER_ORDER, await_output, log, peer, run, text, wait_for
+from support.shell import ask
 
 NODE = os.environ.get("QOX_NODE")
 SERVICE = LOCAL + AASYSLOG_CPID

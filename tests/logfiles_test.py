@@ -1,14 +1,13 @@
 """Log files: on request, in snapshots, of the SYSTEM log, and those that the next start makes after a reset. Also other
 tests of the log that need a node with special tags."""
-import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
+import ctypes, glob, io, lzma, os, random, re, struct, subprocess, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, Dialogue, unpack, words
-from ids import *
-from logs import NODE, kill, log, reset, start, write
-from node import Application, run_each, text, wait_for
-from shell import ask
-from snapshot import Collector, snapshot
+from support.courier import LOCAL, Courier, Dialogue, unpack, words
+from support.ids import *
+from support.logs import NODE, kill, log, reset, start, write
+from support.node import Application, run_each, text, wait_for
+from support.shell import ask
+from support.snapshot import Collector, snapshot
 
 SERVICE = LOCAL + AASYSLOG_CPID
 RUNTIME_LOG = AASYSLOG_RUNTIME_LOG_REQ_MSG

@@ -1,11 +1,10 @@
 """Log output by SysCom to a missing node. Links and gateways log the loss; these lines must not cause more losses."""
-import os, socket, struct, sys, threading, time
+import os, socket, struct, threading, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.sending_in_eu_context=0"
-from gateway import TCP, UDPCP, GatewayCase, Route, message
-from ids import *
-from node import Application, await_output, run, text, wait_for
+from support.gateway import TCP, UDPCP, GatewayCase, Route, message
+from support.ids import *
+from support.node import Application, await_output, run, text, wait_for
 
 CONTROLS_SET, DUMP = str(AASYSLOG_CONTROLS_SET_REQ_MSG), AASYSLOG_PRINT_DUMP_IND_MSG
 SYSCOM, NOWHERE = 3, 0x77770601

@@ -1,12 +1,11 @@
 """The output of all processes' prints from a real node: standard output, files, UDP."""
-import collections, concurrent.futures, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
+import collections, concurrent.futures, os, random, re, select, signal, socket, struct, subprocess, threading, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import end_daemon, start_daemon
-from logs import STARTUP, Since, log
-from ids import *
-from node import OTHER_ORDER, Application, await_output, run, text, wait_for
-from shell import ask
+from support.bulk import end_daemon, start_daemon
+from support.logs import STARTUP, Since, log
+from support.ids import *
+from support.node import OTHER_ORDER, Application, await_output, run, text, wait_for
+from support.shell import ask
 
 CONTROLS_SET, CONTROLS_GET = str(AASYSLOG_CONTROLS_SET_REQ_MSG), str(AASYSLOG_CONTROLS_GET_REQ_MSG)
 FREEZE, UNFREEZE = AASYSLOG_RUNTIME_FREEZE_REQ_MSG, AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG

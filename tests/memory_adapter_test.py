@@ -1,14 +1,13 @@
 """The memory adapter in a running application."""
 import gzip, os, re, sys, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-import node
-from courier import LOCAL, Courier, unpack, words
-from ids import *
-from memprobe import BUILD, OWN_MALLOC, RAM, Probe
-from node import PATIENCE, log, text, wait_for
-from shell import ask
-from snapshot import snapshot
+from support import node
+from support.courier import LOCAL, Courier, unpack, words
+from support.ids import *
+from support.memprobe import BUILD, OWN_MALLOC, RAM, Probe
+from support.node import PATIENCE, log, text, wait_for
+from support.shell import ask
+from support.snapshot import snapshot
 
 VALIDATE, VALIDATE_PERIOD, VALIDATE_STEP = 0x1000E, 0x10022, 0x10054
 QUARANTINE, PERMANENT, LEAST, MOST, BEFORE, AFTER, DEPTH = 0x10060, 0x10066, 0x10067, 0x10068, 0x1006B, 0x1006C, 0x1007F

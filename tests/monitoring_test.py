@@ -1,12 +1,11 @@
 """The monitors of a running node, sampling every second. The limits are tested against scripted /proc files."""
 import contextlib, glob, io, lzma, os, re, shutil, signal, struct, subprocess, sys, threading, time, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack
-from ids import *
-from node import log, run_each, text, wait_for
-from shell import ask
-from snapshot import snapshot
+from support.courier import LOCAL, Courier, unpack
+from support.ids import *
+from support.node import log, run_each, text, wait_for
+from support.shell import ask
+from support.snapshot import snapshot
 
 NODE = os.environ.get("QOX_NODE", "")
 BASE = f"{NODE}/rpram/aasysinfo"

@@ -1,13 +1,12 @@
 """Every address and every listening socket of the daemon gets random and truncated input. Useful as a long run under
 AddressSanitizer: NOISE_ROUNDS=50 NOISE_SEED=7 AA_SANITIZE=address BUILD_DIR=build-asan ./test -R noise"""
-import contextlib, os, random, socket, sys, unittest
+import contextlib, os, random, socket, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, LOCAL
-from ids import *
-from ids import MESSAGES
-from node import Application, run_each, text
-from shell import ask
+from support.courier import Courier, LOCAL
+from support.ids import *
+from support.ids import MESSAGES
+from support.node import Application, run_each, text
+from support.shell import ask
 
 ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
 SEED = int(os.environ.get("NOISE_SEED", 1))

@@ -1,8 +1,7 @@
 """Another local user, who is in none of the node's groups, cannot read or disturb the node."""
 import glob, os, pathlib, subprocess, sys, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, log, run, text, wait_for
+from support.node import PATIENCE, Application, log, run, text, wait_for
 
 STRANGER = ["setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"]
 NODE = os.environ.get("QOX_NODE", "")

@@ -1,12 +1,11 @@
 """R&D values on two nodes whose processes stall, are killed and start again. Every test has a domain of its own."""
-import contextlib, os, re, signal, sys, threading, time
+import contextlib, os, re, signal, threading, time
 from pathlib import Path
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
+from support.config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
                     file, key, shell, slaves_of)
-from ids import *
-from node import daemon_of, log, run, wait_for
+from support.ids import *
+from support.node import daemon_of, log, run, wait_for
 
 
 def add_early_tag(node, name, kind, value):

@@ -2,12 +2,11 @@
 import contextlib, os, subprocess, sys
 from pathlib import Path
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, SLAVE, ConfigTest, file,
+from support.config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, SLAVE, ConfigTest, file,
                     key, shell, slaves_of)
-from ids import *
-from node import log, run
-from snapshot import snapshot
+from support.ids import *
+from support.node import log, run
+from support.snapshot import snapshot
 
 
 class Values(ConfigTest):

@@ -1,10 +1,9 @@
 """The time services of a node that shares its board: another node sets zone and CDMA mode, and this node applies them."""
 import os, sys, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-import node
-from clocks import Clocks
-from courier import dialogue, words
+from support import node
+from support.clocks import Clocks
+from support.courier import dialogue, words
 
 os.environ["QOX_SETTINGS"] = "sys.qox.rat.mode.enabled=1"
 MODE = "/run/AaCdmaTimeMode"

@@ -1,11 +1,10 @@
 """The network time service with the real ntpd, whose attempts to set the clock do nothing."""
-import os, shlex, subprocess, sys, time, unittest
+import os, shlex, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-import node
-from clocks import IN_SYNC, NOT_OK, Clocks, own_sbin
-from courier import dialogue
-from node import wait_for
+from support import node
+from support.clocks import IN_SYNC, NOT_OK, Clocks, own_sbin
+from support.courier import dialogue
+from support.node import wait_for
 
 SCRIPTED = os.path.join(node.TOP, "tests", "support", "ntpd.py")
 

@@ -1,10 +1,9 @@
 """The service registry for the processes of two nodes, and damaged messages to it and to the R&D EUs."""
-import itertools, os, signal, struct, sys, unittest
+import itertools, os, signal, struct, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import FIRST, NODES, SECOND, ConfigTest, file, shell
-from ids import *
-from node import OTHER_ORDER, daemon_of, run
+from support.config import FIRST, NODES, SECOND, ConfigTest, file, shell
+from support.ids import *
+from support.node import OTHER_ORDER, daemon_of, run
 
 EE, CE, GLOBAL = 1, 2, 3
 ANY, ANY_LOOKUP = 0xFFFFFFFF, 0x3FF

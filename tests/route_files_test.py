@@ -1,13 +1,12 @@
 """Two nodes that get all their routes from files, and the SysCom files of a snapshot."""
 import lzma, os, re, select, signal, socket, subprocess, sys, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-import shell
-from bulk import end_daemon, root, start_daemon
-from courier import Courier
-from gateway import TCP, Node
-from node import TOP, log, run, text, wait_for
-from snapshot import snapshot
+from support import shell
+from support.bulk import end_daemon, root, start_daemon
+from support.courier import Courier
+from support.gateway import TCP, Node
+from support.node import TOP, log, run, text, wait_for
+from support.snapshot import snapshot
 
 os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aasyscom.{setting}" for setting in
                                       ("socketlink.uds_routing=1", "uds.folder.path=/run/", "gw.ipv6.enabled=1"))

@@ -1,8 +1,7 @@
 """The runner, as its users see it."""
 import os, re, signal, subprocess, sys, tempfile, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, SEALED, run_each, wait_for
+from support.node import PATIENCE, SEALED, run_each, wait_for
 
 BUILD = os.path.abspath(sys.argv[1])
 START = [sys.executable, SEALED, BUILD]

@@ -1,10 +1,9 @@
 """The encrypted volume and signatures, compared with the openssl command. Each run makes new keys in the node's own /etc."""
-import hashlib, os, shutil, sys
+import hashlib, os, shutil
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from filecalls import FileTest, get, native, put, tool
-from node import run
-from transfer import FTP_ROOT, PASSWORD, USER, Caller, serve_ftp
+from support.filecalls import FileTest, get, native, put, tool
+from support.node import run
+from support.transfer import FTP_ROOT, PASSWORD, USER, Caller, serve_ftp
 
 KEYS = "/etc/keys.d"
 NOISE = os.urandom(100_000)

@@ -1,12 +1,11 @@
 """The shell between two nodes, and test cases."""
-import os, re, socket, struct, sys, unittest
+import os, re, socket, struct, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack, words
-from ids import *
-from node import log, run, text, wait_for
-from shell import PROMPT, Operator, ask, receive
-from testing import ENTER_NODE2, NODE1, NODE2, Testing
+from support.courier import LOCAL, Courier, unpack, words
+from support.ids import *
+from support.node import log, run, text, wait_for
+from support.shell import PROMPT, Operator, ask, receive
+from support.testing import ENTER_NODE2, NODE1, NODE2, Testing
 
 REQUEST, CHUNK, LAST_CHUNK, BIG_ENDIAN = AASHELL_CMD_EXEC_REQ_MSG, AASHELL_CMD_EXEC_IND_MSG, AASHELL_CMD_EXEC_RESP_MSG, 2
 START = TBTS_START_TEST_REQ_MSG

@@ -2,9 +2,8 @@
 import glob, os, random, re, signal, socket, struct, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, run, text, wait_for
-from shell import PROMPT, Operator, ask, receive
+from support.node import PATIENCE, Application, run, text, wait_for
+from support.shell import PROMPT, Operator, ask, receive
 
 SOCKETS = "/dev/shm/QOX-AASHELL-SOCKET-"
 

@@ -1,12 +1,11 @@
 """SicFtp between two whole nodes: the calls, the messages, and peers that send wrong data or end."""
-import lzma, os, struct, sys
+import lzma, os, struct
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import daemon, end_daemon, start_daemon
-from ids import *
-from node import run, wait_for
-from shell import ask
-from transfer import Caller, TransferCase, here, make, there
+from support.bulk import daemon, end_daemon, start_daemon
+from support.ids import *
+from support.node import run, wait_for
+from support.shell import ask
+from support.transfer import Caller, TransferCase, here, make, there
 
 OWN, OTHER = 0x1011, 0x1021
 GET = AAFILE_SICFTP_GET_REQ_MSG

@@ -1,9 +1,8 @@
 """A signal ends a process soon, at any moment during or after its start."""
-import os, random, signal, subprocess, sys, time, unittest
+import os, random, signal, subprocess, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import run, wait_for
+from support.node import run, wait_for
 
 ROUNDS = 30
 SEED = int(os.environ.get("SEED", time.time()))

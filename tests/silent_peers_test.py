@@ -1,12 +1,11 @@
 """Peers that vanish without closing their connection, as after a power failure, are given up. Peers that are alive but do
 not read are kept. Tested over the IP gateway, the kernel gateway and a test port."""
-import os, socket, sys, time
+import socket, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from gateway_tcp import *
-from kernelgateway import KernelNode
-from node import PATIENCE, run, wait_for
-from testing import NODE1, Testing
+from support.gateway_tcp import *
+from support.kernelgateway import KernelNode
+from support.node import PATIENCE, run, wait_for
+from support.testing import NODE1, Testing
 
 FAR_IP, OWN_IP, TOOL = "10.0.0.77", "10.0.0.1", NODE1 << 16 | 0x6A0
 

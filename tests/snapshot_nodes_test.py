@@ -1,13 +1,12 @@
 """Snapshots of two nodes: the command "log", and collectors and processes that have ended."""
-import os, signal, struct, subprocess, sys, threading, zipfile
+import os, signal, struct, subprocess, threading, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, Dialogue, dialogue, unpack, words
-from ids import *
-from node import daemon_of, run, text, wait_for
-from shell import PROMPT, Operator, ask, receive
-from snapshot import FROZEN, OFFERED, PREPARE, PREPARED, STOP, STORE, STORED, SnapshotCase
-from transfer import NODES, here, there
+from support.courier import Courier, Dialogue, dialogue, unpack, words
+from support.ids import *
+from support.node import daemon_of, run, text, wait_for
+from support.shell import PROMPT, Operator, ask, receive
+from support.snapshot import FROZEN, OFFERED, PREPARE, PREPARED, STOP, STORE, STORED, SnapshotCase
+from support.transfer import NODES, here, there
 
 
 class SnapshotNodes(SnapshotCase):

@@ -1,14 +1,13 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, zipfile
+import glob, io, lzma, os, re, resource, signal, subprocess, tarfile, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Dialogue, dialogue, unpack, words
-from ids import *
-from node import PATIENCE, run, text, wait_for
-from shell import PROMPT, Operator, ask, receive
-from snapshot import ERROR, FROZEN, LIST, LISTED, NO_FILES, OFFERED, PREPARE, PREPARED, SELECT, STOP, \
+from support.courier import Dialogue, dialogue, unpack, words
+from support.ids import *
+from support.node import PATIENCE, run, text, wait_for
+from support.shell import PROMPT, Operator, ask, receive
+from support.snapshot import ERROR, FROZEN, LIST, LISTED, NO_FILES, OFFERED, PREPARE, PREPARED, SELECT, STOP, \
     STORE, STORED, Collector, SnapshotCase, snapshot
-from transfer import NODES, here, there
+from support.transfer import NODES, here, there
 
 os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{setting}" for setting in (
     "aatrace.maxfilesize=1", "aaconfig.rad.master.change.log.size=4096", "aaconfig.rad.nondefault.log.size=4096"))

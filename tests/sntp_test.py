@@ -1,13 +1,12 @@
 """The network time service, with a scripted ntpd."""
-import glob, io, json, os, shutil, struct, subprocess, sys, threading, time, unittest, zipfile
+import glob, io, json, os, shutil, struct, subprocess, threading, time, unittest, zipfile
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-import node
-from clocks import IN_SYNC, NOT_OK, OK, Clocks, own_sbin
-from courier import LOCAL, Courier, dialogue, unpack, words
-from ids import *
-from node import text, wait_for
-from snapshot import snapshot
+from support import node
+from support.clocks import IN_SYNC, NOT_OK, OK, Clocks, own_sbin
+from support.courier import LOCAL, Courier, dialogue, unpack, words
+from support.ids import *
+from support.node import text, wait_for
+from support.snapshot import snapshot
 
 SERVICE = LOCAL | AASNTP_CPID
 RAM = os.environ.get("QOX_NODE", "") + "/ram"

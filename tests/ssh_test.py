@@ -1,11 +1,10 @@
 """Keys, passwords and the settings of logins, against a real sshd."""
-import os, re, subprocess, sys
+import os, re, subprocess
 from pathlib import Path
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from accounts import ADD, DELETE, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
-from courier import Courier, dialogue, words
-from node import PATIENCE, log, peer, run, text, wait_for
+from support.accounts import ADD, DELETE, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
+from support.courier import Courier, dialogue, words
+from support.node import PATIENCE, log, peer, run, text, wait_for
 
 KEX, MAC = "curve25519-sha256", "hmac-sha1"
 

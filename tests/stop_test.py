@@ -1,9 +1,8 @@
 """How applications and the daemon end."""
-import os, re, signal, subprocess, sys, time, unittest
+import os, re, signal, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, log, run_each, wait_for
-from shell import ask
+from support.node import PATIENCE, Application, log, run_each, wait_for
+from support.shell import ask
 
 
 class Stop(unittest.TestCase):

@@ -1,9 +1,8 @@
 """Public tags, tag requests and R&D notifications between the processes of a node."""
-import os, socket, struct, sys, unittest
+import os, socket, struct, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from ids import *
-from node import Application, run
+from support.ids import *
+from support.node import Application, run
 
 GET, SET, DELETE = AACONFIG_TAG_GET_REQ_MSG, AACONFIG_TAG_SET_REQ_MSG, AACONFIG_TAG_DELETE_REQ_MSG
 

@@ -1,14 +1,13 @@
 """Test ports as a tool with a plain socket sees them."""
-import os, random, resource, select, socket, struct, sys, time, unittest
+import os, random, resource, select, socket, struct, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack, words
-from gateway import read
-from ids import *
-from node import PATIENCE, log, run, wait_for
-from shell import receive
-from snapshot import snapshot
-from testing import ENTER_NODE2, NODE1, Testing
+from support.courier import LOCAL, Courier, unpack, words
+from support.gateway import read
+from support.ids import *
+from support.node import PATIENCE, log, run, wait_for
+from support.shell import receive
+from support.snapshot import snapshot
+from support.testing import ENTER_NODE2, NODE1, Testing
 
 PORT, ECHO, CONTROLLER = NODE1 << 16 | 0x6A0, NODE1 << 16 | AASYSCOM_CONTROL_ECHO_CPID, LOCAL | AATESTPORT_CONTROLLER_CPID
 

@@ -1,11 +1,10 @@
 """TFTP: the node's server and the client calls against real programs, and with peers that break the protocol."""
-import os, select, socket, struct, subprocess, sys, tarfile
+import os, select, socket, struct, subprocess, tarfile
 from concurrent.futures import ThreadPoolExecutor
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from filecalls import Caller as Files
-from node import PATIENCE, log, peer, run, text, wait_for
-from transfer import Caller, TransferCase, here, make, set_in_daemon
+from support.filecalls import Caller as Files
+from support.node import PATIENCE, log, peer, run, text, wait_for
+from support.transfer import Caller, TransferCase, here, make, set_in_daemon
 
 RRQ, WRQ, DATA, ACK, ERROR, OACK = range(1, 7)
 OK, READ_ERROR, WRITE_ERROR, TIMEOUT, UNDEFINED = range(5)

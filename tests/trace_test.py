@@ -1,12 +1,11 @@
 """Message traces, the log collector's files and the recorder."""
-import contextlib, datetime, lzma, os, random, re, struct, subprocess, sys, time, unittest
+import contextlib, datetime, lzma, os, random, re, struct, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
-from ids import *
-from node import log, run, text, wait_for
-from snapshot import Collector, snapshot
-from transfer import NODES, here
+from support.courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
+from support.ids import *
+from support.node import log, run, text, wait_for
+from support.snapshot import Collector, snapshot
+from support.transfer import NODES, here
 
 CONTROLLER, COLLECTOR = LOCAL + AATRACE_CONTROLLER_CPID, LOCAL + AALOG_COLLECTOR_CPID
 STREAMER, DRAIN = 0x1011 << 16 | AATRACE_LOG_COLLECTOR_CPID, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID

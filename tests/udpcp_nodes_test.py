@@ -1,10 +1,9 @@
 """UDPCP between two nodes without another connection, and in an application."""
-import concurrent.futures, contextlib, itertools, os, random, select, sys, threading, time
+import concurrent.futures, contextlib, itertools, os, random, select, threading, time
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from gateway_udpcp import *
-from node import Application, log, run, wait_for
-from wire import NetworkWire
+from support.gateway_udpcp import *
+from support.node import Application, log, run, wait_for
+from support.wire import NetworkWire
 
 
 class Nodes(GatewayCase):

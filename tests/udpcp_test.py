@@ -1,11 +1,10 @@
 """UDPCP routes against plain sockets."""
 import os, resource, select, socket, struct, sys, unittest, zlib
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, unpack, words
-from gateway_udpcp import *
-from ids import *
-from node import PATIENCE, log, run, wait_for
+from support.courier import Courier, unpack, words
+from support.gateway_udpcp import *
+from support.ids import *
+from support.node import PATIENCE, log, run, wait_for
 
 DATA, NO_ACK, CHECKSUM, SINGLE, DUPLICATE = 0x5000, 0x400, 0x200, 0x100, 0x80
 GIVEN_UP, REPORTED = (3, 11, 0xFFFF), (1, 15, 3)

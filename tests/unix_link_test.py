@@ -1,13 +1,12 @@
 """The UNIX-socket link: between two nodes without another connection, and against plain sockets."""
-import errno, os, re, socket, sys, threading, time, unittest
+import errno, os, re, socket, threading, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-import shell
-from bulk import Bulk, end_daemon, start_daemon
-from courier import LOCAL, words
-from gateway import ECHO, Node, message
-from ids import *
-from node import PATIENCE, log, run, text, wait_for
+from support import shell
+from support.bulk import Bulk, end_daemon, start_daemon
+from support.courier import LOCAL, words
+from support.gateway import ECHO, Node, message
+from support.ids import *
+from support.node import PATIENCE, log, run, text, wait_for
 
 SWITCH = "qox.service.aasyscom.socketlink.uds_routing"
 SERVER, CLIENT, LINK = 0, 1, AASYSCOM_UDS_SERVER_LINK_CPID

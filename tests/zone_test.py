@@ -1,11 +1,10 @@
 """Time zones. A zone made for this test has a real daylight-saving change."""
-import glob, itertools, os, subprocess, sys, time, unittest
+import glob, itertools, os, subprocess, time, unittest
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
-import node
-from clocks import Clocks
-from courier import dialogue, unpack
-from node import wait_for
+from support import node
+from support.clocks import Clocks
+from support.courier import dialogue, unpack
+from support.node import wait_for
 
 
 def date(form):

@@ -2,9 +2,9 @@
 import os, struct, subprocess, unittest
 from pathlib import Path
 
-from courier import LOCAL, Dialogue, dialogue
-from ids import *
-from node import log, text, wait_for
+from support.courier import LOCAL, Dialogue, dialogue
+from support.ids import *
+from support.node import log, text, wait_for
 
 USER, SECRET = "serviceuser", "topsecret"
 PASSWD, SHADOW = Path("/etc/passwd"), Path("/etc/shadow")

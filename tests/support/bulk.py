@@ -1,8 +1,8 @@
 """For tests of large messages, the UNIX-socket link and route files."""
 import contextlib, glob, os, signal, subprocess
 
-from courier import Dialogue
-from node import PATIENCE, daemon_of, text, wait_for
+from support.courier import Dialogue
+from support.node import PATIENCE, daemon_of, text, wait_for
 
 
 def root(number):

@@ -1,7 +1,7 @@
 """The application that makes the calls of the time services (apps/clocks.cpp)."""
 import subprocess
 
-from courier import Dialogue
+from support.courier import Dialogue
 
 IN_SYNC, OK, NOT_OK = 1, 2, 3  # the states of a time server
 

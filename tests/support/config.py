@@ -1,24 +1,20 @@
 """For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
-import os, subprocess, sys, time, unittest
+import os, subprocess, time, unittest
 
-from bulk import end_daemon, start_daemon
-from ids import *
-from node import PATIENCE, text
-from shell import ask
+from support.bulk import end_daemon, start_daemon
+from support.ids import *
+from support.node import PATIENCE, text
+from support.shell import ask
 
 NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
          for number, nid in ((1, 0x1011), (2, 0x1021))}
 FIRST, SECOND = NODES
 EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
 MASTER, SLAVE = FIRST << 16 | AACONFIG_RAD_MASTER_CPID, FIRST << 16 | AACONFIG_RAD_SLAVE_CPID
-ASK = "import sys, shell; sys.stdout.buffer.write(shell.ask(sys.argv[1]).encode())"
 
 
 def shell(line, node=FIRST):
-    if node == FIRST:
-        return ask(line)
-    return subprocess.check_output([f"{NODES[node]}/enter", sys.executable, "-Bc", ASK, line],
-                                   env={**os.environ, "PYTHONPATH": os.path.dirname(__file__)}).decode()
+    return ask(line, () if node == FIRST else (f"{NODES[node]}/enter",))
 
 
 def key(domain, index=1):

@@ -1,8 +1,8 @@
 """Applications that run a test's orders, one a line, and one of them that exchanges messages for a test."""
 import collections, os, struct, subprocess
 
-from ids import *
-from node import PATIENCE
+from support.ids import *
+from support.node import PATIENCE
 
 LOCAL = AASYSCOM_NODE_LOCAL << 16  # plus a CPID: an address on the own node
 Message = collections.namedtuple("Message", "id apf sender payload")

@@ -1,7 +1,7 @@
 """For tests of the file service: self.files.AaFileCopy("/ram/a", "/ram/b") makes this call in an application."""
 import os, pathlib, subprocess, unittest
 
-from courier import Dialogue
+from support.courier import Dialogue
 
 
 class Caller(Dialogue):

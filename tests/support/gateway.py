@@ -5,11 +5,12 @@
     self.join(UDPCP);  self.assertEveryPayloadSizeReturns()
 
 Take ports below 32768: the kernel gives the others to sockets with port 0."""
-import collections, concurrent.futures, dataclasses, os, socket, struct, subprocess, sys, unittest
+import collections, concurrent.futures, dataclasses, os, socket, struct, subprocess, unittest
 
-from courier import LOCAL, Courier, Dialogue, unpack, words
-from ids import *
-from node import OTHER_ORDER, PATIENCE, text, wait_for
+from support.courier import LOCAL, Courier, Dialogue, unpack, words
+from support.ids import *
+from support.node import OTHER_ORDER, PATIENCE, text, wait_for
+from support.shell import ask
 
 UDP, UDPCP, TCP, SCTP = 1, 2, 3, 4
 SERVER, CLIENT, FIRST_CONNECTED = 1, 2, 4
@@ -170,9 +171,7 @@ class Node(Courier):
         assert f"({value})" in answer, answer
 
     def shell(self, line):
-        script = "import sys, shell; print(shell.ask(sys.argv[1]), end='')"
-        return subprocess.check_output([*self.enter, "env", f"PYTHONPATH={os.path.dirname(__file__)}", sys.executable, "-Bc",
-                                        script, line], text=True)
+        return ask(line, self.enter)
 
     def tag(self, name, value):
         """Sets a tag to a number in the daemon."""

@@ -1,8 +1,8 @@
 """What the tests of the gateway's TCP transport share: routes with plain sockets as their peers."""
 import ctypes, socket, struct
 
-from gateway import *
-from node import wait_for
+from support.gateway import *
+from support.node import wait_for
 
 TRANSPARENT = 0xFFFFFFFF
 OUTDATED, TOO_LONG = (1, 14, 0xFFFF), (1, 15, 13)

@@ -1,6 +1,6 @@
 """For the tests of the gateway's core and UDP transport: routes with plain sockets as their peers."""
-from gateway import *
-from node import wait_for
+from support.gateway import *
+from support.node import wait_for
 
 NO_ROUTE, NOT_SENT, TOO_LONG, MALFORMED, LOOPING = (1, 15, 2), (1, 15, 3), (1, 15, 13), (0, 7, 0xFFFF), (0, 2, 0xFFFF)
 

@@ -1,8 +1,8 @@
 """For the tests of UDPCP. Node 1 has the default settings; node 2 uses checksums and single-ack mode."""
 import os
 
-from gateway import *
-from node import PATIENCE
+from support.gateway import *
+from support.node import PATIENCE
 
 OWN = (HOST, 4021)
 ACK_MODE, CRC_IN_USE = 0x1005D, 0x1005E

@@ -1,8 +1,6 @@
-"""The library's message ids and CPIDs by the names that they have in its headers: from ids import *
+"""The library's message ids and CPIDs by the names that they have in its headers: from support.ids import *
 python3 tests/support/ids.py lists the ids in use: id, name, file."""
-import re, subprocess
-
-from node import TOP
+import os, re, subprocess
 
 HEX = "0x[0-9A-Fa-f]{3,4}"
 CONSTANTS = (rf"[A-Z][A-Z0-9]*_\w+[ =]+{HEX}", rf"\w+Cpid = {HEX}", r"\w+_CPID [0-9]{3}",
@@ -13,7 +11,7 @@ def taken():
     """Returns (id, name, file) of each id in use."""
     found = subprocess.run(["grep", "-rEo", "--include=*.h", "--include=*.cpp", "--exclude-dir=test",
                             rf"\b({'|'.join(CONSTANTS)})\b", "lib"],
-                           cwd=TOP, stdout=subprocess.PIPE, text=True, check=True).stdout
+                           cwd=f"{os.path.dirname(__file__)}/../..", stdout=subprocess.PIPE, text=True, check=True).stdout
     return sorted((int(id, 0), name, file) for file, name, id in re.findall(r"(.+?):.*?(\w+)[ =]+(\w+)\n", found))
 
 

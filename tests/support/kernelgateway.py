@@ -1,8 +1,8 @@
 """The classes of gateway.py for tests of the kernel gateway, whose routes need no hops."""
-from courier import LOCAL, unpack, words
-from gateway import LONGEST, REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
-from ids import *
-from node import wait_for
+from support.courier import LOCAL, unpack, words
+from support.gateway import LONGEST, REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
+from support.ids import *
+from support.node import wait_for
 
 KERNEL_GATEWAY, LIST = LOCAL | AASYSCOM_KERNELGW_CPID, AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG
 

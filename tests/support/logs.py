@@ -1,7 +1,7 @@
 """Reads the log of the node in which the test runs, and restarts the node with other settings of the logging service."""
 import os, signal, subprocess
 
-from node import text, wait_for
+from support.node import text, wait_for
 
 NODE = os.environ.get("QOX_NODE")
 STARTUP = f"{NODE}/ram/startup_DEFAULT.log"

@@ -1,9 +1,9 @@
 """The application of the memory tracing tests."""
 import os, re, sys
 
-from courier import Dialogue
-from node import text
-from shell import ask
+from support.courier import Dialogue
+from support.node import text
+from support.shell import ask
 
 BUILD = os.path.abspath(sys.argv[1])
 RAM = os.path.join(os.environ.get("QOX_NODE", ""), "ram")

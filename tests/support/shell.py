@@ -1,7 +1,7 @@
 """The node's debug shell: ask("proc -c") returns the command's output."""
-import socket, time
+import os, socket, subprocess, sys, time
 
-from node import PATIENCE
+from support.node import PATIENCE
 
 PROMPT = b"AaShell> "
 
@@ -39,6 +39,11 @@ class Operator:
         return receive(self.connection, PROMPT).decode().removesuffix(PROMPT.decode())
 
 
-def ask(line):
+def ask(line, enter=()):
+    """enter: the words that run a command in another node, to ask its shell."""
+    if enter:
+        script = "import sys; from support.shell import ask; sys.stdout.buffer.write(ask(sys.argv[1]).encode())"
+        return subprocess.check_output([*enter, sys.executable, "-Bc", script, line],
+                                       env={**os.environ, "PYTHONPATH": f"{os.path.dirname(__file__)}/.."}).decode()
     with Operator() as operator:
         return operator.ask(line)

@@ -5,9 +5,9 @@
 """
 import contextlib, fnmatch, glob, os, struct, time, unittest
 
-from courier import Courier, Dialogue, dialogue, unpack, words
-from ids import *
-from node import PATIENCE, text
+from support.courier import Courier, Dialogue, dialogue, unpack, words
+from support.ids import *
+from support.node import PATIENCE, text
 
 ANNOUNCE = AATRBL_CLIENT_REGISTER_REQ_MSG
 STOP = AATRBL_TRANSF_STOP_NOTIF_MSG

@@ -1,9 +1,9 @@
 """The application tests/apps/testing.cpp, on the first or the second node."""
 import os
 
-from courier import Dialogue
-from node import wait_for
-from shell import ask
+from support.courier import Dialogue
+from support.node import wait_for
+from support.shell import ask
 
 NODE1, NODE2 = 0x1011, 0x1021
 ENTER_NODE2 = f"{os.environ.get('QOX_NODE')}/../node2/enter"

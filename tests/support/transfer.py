@@ -1,8 +1,8 @@
 """For the tests of TFTP, SicFtp and FTP: the program apps/transfer, and files on the nodes' volumes."""
 import os, pathlib, subprocess, unittest
 
-from courier import Dialogue
-from node import peer, text, wait_for
+from support.courier import Dialogue
+from support.node import peer, text, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 USER, PASSWORD, FTP_ROOT = "mover", "topsecret", pathlib.Path("/run/ftp")

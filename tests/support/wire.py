@@ -6,7 +6,7 @@
 """
 import os, subprocess
 
-from courier import Dialogue
+from support.courier import Dialogue
 
 
 class Wire(Dialogue):
