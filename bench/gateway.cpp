@@ -6,9 +6,8 @@
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
-#include <algorithm>
+#include "Measure.h"
 #include <arpa/inet.h>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -27,14 +26,6 @@ constexpr u16 nodes[] = {0x1011, 0x1021}, cpid = 0x700, routePort = 4100, barePo
 constexpr const char* addresses[] = {"10.0.0.1", "10.0.0.2"};
 constexpr u32 patienceUs = 10'000'000;
 char data[size + sizeof(SAaSysComMsgHeader)];
-
-template <class Run>
-double seconds(Run&& run)
-{
-    const auto start = std::chrono::steady_clock::now();
-    run();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 void need(bool condition, const char* what)
 {

@@ -126,54 +126,23 @@ static i32 get(u64 conf, const char* key, T* value)
     return 0;
 }
 
-i32 pexo_procdump_conf_set_mem_budget(u64 conf, u32 budget)
-{
-    return set(conf, "mem_budget", budget);
-}
-i32 pexo_procdump_conf_get_mem_budget(u64 conf, u64* budget)
-{
-    return get(conf, "mem_budget", budget);
-}
-i32 pexo_procdump_conf_set_first_dump_delay(u64 conf, u32 delay)
-{
-    return set(conf, "first_dump_delay", delay);
-}
-i32 pexo_procdump_conf_get_first_dump_delay(u64 conf, u32* delay)
-{
-    return get(conf, "first_dump_delay", delay);
-}
-i32 pexo_procdump_conf_set_dump_period(u64 conf, u32 period)
-{
-    return set(conf, "dump_period", period);
-}
-i32 pexo_procdump_conf_get_dump_period(u64 conf, u32* period)
-{
-    return get(conf, "dump_period", period);
-}
-i32 pexo_procdump_conf_set_shutdown_dump(u64 conf, bool on)
-{
-    return set(conf, "shutdown_dump", on);
-}
-i32 pexo_procdump_conf_get_shutdown_dump(u64 conf, u32* on)
-{
-    return get(conf, "shutdown_dump", on);
-}
-i32 pexo_procdump_conf_set_snapshot_dump(u64 conf, bool on)
-{
-    return set(conf, "snapshot_dump", on);
-}
-i32 pexo_procdump_conf_get_snapshot_dump(u64 conf, u32* on)
-{
-    return get(conf, "snapshot_dump", on);
-}
-i32 pexo_procdump_conf_set_smaps(u64 conf, bool on)
-{
-    return set(conf, "smaps", on);
-}
-i32 pexo_procdump_conf_get_smaps(u64 conf, u32* on)
-{
-    return get(conf, "smaps", on);
-}
+// The functions of a setting are named after its key.
+#define PEXO_PROCDUMP_SETTING(key, Given, Returned)                                                          \
+    i32 pexo_procdump_conf_set_##key(u64 conf, Given value)                                                  \
+    {                                                                                                        \
+        return set(conf, #key, value);                                                                       \
+    }                                                                                                        \
+    i32 pexo_procdump_conf_get_##key(u64 conf, Returned* value)                                              \
+    {                                                                                                        \
+        return get(conf, #key, value);                                                                       \
+    }
+
+PEXO_PROCDUMP_SETTING(mem_budget, u32, u64)
+PEXO_PROCDUMP_SETTING(first_dump_delay, u32, u32)
+PEXO_PROCDUMP_SETTING(dump_period, u32, u32)
+PEXO_PROCDUMP_SETTING(shutdown_dump, bool, u32)
+PEXO_PROCDUMP_SETTING(snapshot_dump, bool, u32)
+PEXO_PROCDUMP_SETTING(smaps, bool, u32)
 
 static std::vector<fs::path> entries(const fs::path& folder)
 {

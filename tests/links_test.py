@@ -1,5 +1,5 @@
 """Two whole nodes that talk to each other."""
-import os, signal, socket, subprocess, unittest
+import os, signal, socket, unittest
 
 from support.courier import Courier, LOCAL
 from support.gateway import Node
@@ -10,15 +10,13 @@ OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
 NODE1, NODE2 = "0x1011", "0x1021"
 
 
-class OnOtherNode(Application):
-    def __init__(self, *words):
-        self.process = subprocess.Popen([f"{OTHER}/enter", *words], stdout=subprocess.PIPE, stdin=subprocess.DEVNULL,
-                                        text=True)
+def on_other_node(*words):
+    return Application(f"{OTHER}/enter", *words, group=0)
 
 
 class Links(unittest.TestCase):
     def test_applications_ping_the_other_node_both_ways_at_once(self):
-        pings = [Application("ping", NODE2, "500", "65392"), OnOtherNode("ping", NODE1, "500", "65392")]
+        pings = [Application("ping", NODE2, "500", "65392"), on_other_node("ping", NODE1, "500", "65392")]
         for ping in pings:
             self.assertEqual("up", ping.line())
         for ping in pings:

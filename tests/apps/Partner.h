@@ -3,6 +3,7 @@
 #pragma once
 #include "AaSysCom.h"
 #include "QoxApplication.h"
+#include <cstdlib>
 #include <iostream>
 #include <sstream>
 #include <string>
@@ -28,6 +29,16 @@ inline std::vector<std::string> wordsOf(const std::string& line)
     return words;
 }
 
+// An address of the calling thread, as long as this object exists.
+struct Address {
+    u16 cpid = 0;
+    u32 created = 0;
+
+    Address() { AaSysComComunicationInit(&cpid, &created); }
+    ~Address() { AaSysComComunicationUnInit(&cpid, &created); }
+    operator u32() const { return AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL); }
+};
+
 // Returns a new address of the calling thread, which keeps it.
 inline u32 newAddress()
 {
@@ -35,6 +46,11 @@ inline u32 newAddress()
     u32 created = 0;
     AaSysComComunicationInit(&cpid, &created);
     return AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+}
+
+inline u32 number(const char* text)
+{
+    return u32(strtoul(text, nullptr, 0));
 }
 
 inline std::string fromHex(const std::string& hex)

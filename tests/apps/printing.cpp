@@ -18,18 +18,12 @@
 #include "Partner.h"
 #include <atomic>
 #include <csignal>
-#include <cstdlib>
 #include <sys/time.h>
 #include <thread>
 
 namespace {
 
 constexpr u32 feature = 0x23000A;
-
-u32 number(const char* text)
-{
-    return u32(strtoul(text, nullptr, 0));
-}
 
 void printMany(const char* name, u32 threads, u32 count, u32 pause)
 {
@@ -48,11 +42,8 @@ void printMany(const char* name, u32 threads, u32 count, u32 pause)
 
 void send(u16 id, const char* hex, bool isAnswered)
 {
-    u16 cpid = 0;
-    u32 created = 0;
-    AaSysComComunicationInit(&cpid, &created);
-    sendHex(AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL), id, hex,
-            AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    const Address self;
+    sendHex(AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL), id, hex, self);
     if (isAnswered) {
         void* message = AaSysComMsgReceive(60'000'000);
         if (message)
@@ -60,7 +51,6 @@ void send(u16 id, const char* hex, bool isAnswered)
         puts(message ? "" : "-");
         AaSysComMsgDestroy(&message);
     }
-    AaSysComComunicationUnInit(&cpid, &created);
 }
 
 void beInterrupted(u32 count)

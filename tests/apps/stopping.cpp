@@ -2,9 +2,8 @@
 // takes the mode of the next program, and "caring" a command. In the modes receiving, sending and
 // interrupting, main does not check for the stop.
 #include "AaPro.h"
-#include "AaSysCom.h"
 #include "AaSysLog.h"
-#include "QoxApplication.h"
+#include "Partner.h"
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -88,10 +87,7 @@ bool stopDuringWork()
     std::vector<std::thread> helpers;
     for (int i = 0; i < 8; ++i)
         helpers.emplace_back(talkNowAndThen);
-    TAaSysComCpid cpid = 0;
-    u32 queue = 0;
-    AaSysComComunicationInit(&cpid, &queue);
-    const TAaSysComSicad own = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    const TAaSysComSicad own = newAddress();
     say("ready");
     for (;;)
         try {

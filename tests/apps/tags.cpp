@@ -28,21 +28,6 @@
 
 namespace {
 
-u32 number(const char* text)
-{
-    return u32(strtoul(text, nullptr, 0));
-}
-
-// An address of the calling thread.
-struct Address {
-    u16 cpid = 0;
-    u32 created = 0;
-
-    Address() { AaSysComComunicationInit(&cpid, &created); }
-    ~Address() { AaSysComComunicationUnInit(&cpid, &created); }
-    operator u32() const { return AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL); }
-};
-
 void request(u16 id, u32 apf, const char* payload)
 {
     const Address self;

@@ -1,5 +1,6 @@
 // A node in the test process that has messages and timers.
 #pragma once
+#include "AaClock.h"
 #include "AaSysCom.h"
 #include "AaSysTimer.h"
 #include "SysComNode.h"
@@ -59,9 +60,7 @@ private:
 
 inline u64 monotonicUs()
 {
-    timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
-    return u64(t.tv_sec) * 1000000 + u64(t.tv_nsec) / 1000;
+    return aaNow() / 1000;
 }
 
 // Returns the number of this process's timers in the kernel.

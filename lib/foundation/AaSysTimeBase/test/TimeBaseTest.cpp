@@ -1,3 +1,4 @@
+#include "AaClock.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"
 #include <csignal>
@@ -27,13 +28,6 @@ protected:
     AaSysTimeSharedWord resolution{0};
 };
 
-u64 now()
-{
-    timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
-    return u64(t.tv_sec) * 1000000000 + u64(t.tv_nsec);
-}
-
 } // namespace
 
 TEST_F(TimeBase, TicksScaleOnceTheRateIsKnown)
@@ -58,9 +52,9 @@ TEST_F(TimeBase, SignalsDoNotShortenASleep)
     signal(SIGALRM, [](int) {});
     const itimerval often = {{0, 5000}, {0, 5000}}, off = {};
     setitimer(ITIMER_REAL, &often, nullptr);
-    const u64 start = now();
+    const u64 start = aaNow();
     EXPECT_EQ(0u, AaSysTimeSleep(60000, EAaSysTimeScale_Microseconds)); // must end although signals arrive
-    const u64 slept = now() - start;
+    const u64 slept = aaNow() - start;
     setitimer(ITIMER_REAL, &off, nullptr);
     EXPECT_GE(slept, 60000000u);
     EXPECT_EQ(EAaSysTimeRetVal_InvalidParameter, AaSysTimeSleep(5, 5));
