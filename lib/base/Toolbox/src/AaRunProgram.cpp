@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -91,8 +90,7 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
 
 int aaProgramWait(pid_t pid, int timeoutMs)
 {
-    using Clock = std::chrono::steady_clock;
-    auto end = Clock::now() + std::chrono::milliseconds(std::max(timeoutMs, 0));
+    const u64 end = aaNow() + u64(std::max(timeoutMs, 0)) * aaMillisecond;
     for (useconds_t pause = 200;;) {
         int status;
         pid_t ended = waitpid(pid, &status, timeoutMs < 0 ? 0 : WNOHANG);
@@ -100,7 +98,7 @@ int aaProgramWait(pid_t pid, int timeoutMs)
             return status;
         if (ended < 0 && errno != EINTR)
             return -errno;
-        if (timeoutMs >= 0 && Clock::now() >= end) {
+        if (timeoutMs >= 0 && aaNow() >= end) {
             kill(pid, SIGKILL);
             while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
             }
@@ -115,8 +113,7 @@ int aaProgramWait(pid_t pid, int timeoutMs)
 
 int aaProgramRun(const std::vector<std::string>& words, std::string* output, int timeoutMs, size_t limit)
 {
-    using Clock = std::chrono::steady_clock;
-    auto end = Clock::now() + std::chrono::milliseconds(std::max(timeoutMs, 0));
+    const u64 begun = aaNow();
     AaRunOptions options;
     AaDescriptor fromChild, toParent;
     if (output != nullptr) {
@@ -130,17 +127,13 @@ int aaProgramRun(const std::vector<std::string>& words, std::string* output, int
     }
     pid_t pid = aaProgramStart(words, options);
     auto left = [&] {
-        auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
-        return timeoutMs < 0 ? -1 : int(std::max<long>(ms, 0));
+        return timeoutMs < 0 ? -1 : int(std::max(timeoutMs - i64((aaNow() - begun) / aaMillisecond), i64(0)));
     };
     if (output != nullptr) {
         toParent.reset();
         char block[4096];
         for (pollfd p{fromChild.get(), POLLIN, 0}; pid > 0;) {
-            int ready = poll(&p, 1, left());
-            if (ready < 0 && errno == EINTR)
-                continue;
-            ssize_t n = ready > 0 ? read(fromChild.get(), block, sizeof block) : 0;
+            ssize_t n = aaPoll(&p, 1, left()) > 0 ? read(fromChild.get(), block, sizeof block) : 0;
             if (n < 0 && errno == EINTR)
                 continue;
             if (n <= 0)

@@ -31,19 +31,6 @@ static int openNew(const std::string& target, std::string& path)
     return open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
 }
 
-static int writeAll(int fd, std::string_view content)
-{
-    while (!content.empty()) {
-        ssize_t n = write(fd, content.data(), content.size());
-        if (n < 0 && errno == EINTR)
-            continue;
-        if (n <= 0)
-            return n < 0 ? errno : EIO;
-        content.remove_prefix(size_t(n));
-    }
-    return 0;
-}
-
 static int finish(int fd, int error)
 {
     if (error == 0 && fsync(fd) != 0 && errno != EINVAL)
@@ -66,8 +53,8 @@ static int writeInPlace(const std::string& path, std::string_view content)
         if (error != 0 && ftruncate(fd, present.st_size) != 0)
             error = errno;
     }
-    if (error == 0)
-        error = writeAll(fd, content);
+    if (error == 0 && !aaWriteAll(fd, content))
+        error = errno;
     if (error == 0 && ftruncate(fd, off_t(content.size())) != 0)
         error = errno;
     return finish(fd, error);
@@ -91,7 +78,7 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     }
     struct stat present;
     bool exists = stat(target.c_str(), &present) == 0;
-    int error = writeAll(fd, content);
+    int error = aaWriteAll(fd, content) ? 0 : errno;
     if (error == 0) {
         uid_t uid = exists ? present.st_uid : uid_t(-1);
         gid_t gid = exists ? present.st_gid : owner.group;
@@ -108,11 +95,8 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
         unlink(fresh.c_str());
         return error;
     }
-    int folder = open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder >= 0) {
-        fsync(folder);
-        close(folder);
-    }
+    const AaDescriptor folder(open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    fsync(folder.get());
     return 0;
 }
 

@@ -109,18 +109,11 @@ i32 AaStatisticsShellCommand(i32 argc, char** argv)
         return printOrClear(argc, argv, false);
     if (std::strcmp(operation, "-c") == 0)
         return printOrClear(argc, argv, true);
-    if (std::strcmp(operation, "-e") == 0) {
+    if (const bool enable = std::strcmp(operation, "-e") == 0; enable || std::strcmp(operation, "-d") == 0) {
         say.timestamp();
-        AaSysComStatsEnable();
-        AaSysComGwStatsEnable();
-        say("Statistics enable request has been sent.");
-        return 0;
-    }
-    if (std::strcmp(operation, "-d") == 0) {
-        say.timestamp();
-        AaSysComStatsDisable();
-        AaSysComGwStatsDisable();
-        say("Statistics disable request has been sent.");
+        (enable ? AaSysComStatsEnable : AaSysComStatsDisable)();
+        (enable ? AaSysComGwStatsEnable : AaSysComGwStatsDisable)();
+        say("Statistics %s request has been sent.", enable ? "enable" : "disable");
         return 0;
     }
     if (std::strcmp(operation, "-t") == 0) {
