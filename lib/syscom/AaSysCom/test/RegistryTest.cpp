@@ -1,6 +1,8 @@
 #include "SysComNode.h"
 #include <csignal>
 #include <set>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using Registry = SysComTest;
 
@@ -65,6 +67,23 @@ TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)
     mark = {mark.load().euId, mark.load().startTime ^ 1};
     aaSysComFreeDeadCpids();
     EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
+}
+
+TEST_F(Registry, AForkedChildHasItsOwnQueueAndAddress)
+{
+    AaSysComEuUserRegister(0);
+    const pid_t child = fork();
+    if (child == 0) {
+        const u16 cpid = AaSysComEuUserRegister(0);
+        aaSysComFreeDeadCpids();
+        void* message = AaSysComMsgCreate(0x3000, 0, AaSysComSicadGet(cpid, testNid));
+        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, testNid));
+        _exit(AaSysComMsgReceive(1000000) == nullptr);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    AaSysComEuCpidsCleanup();
 }
 
 TEST_F(Registry, ClientsCleanUpWhatTheyMade)

@@ -1,4 +1,5 @@
 // The receive queue of an EU.
+#include "AaAtFork.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaRTOSApi.h"
@@ -13,6 +14,7 @@
 namespace {
 
 thread_local bool t_isMsgQueueExisting = false;
+[[maybe_unused]] const int atFork = aaAtFork(nullptr, nullptr, [] { t_isMsgQueueExisting = false; });
 
 // True when the message is SysCom's to destroy; otherwise it is left to the transport.
 bool isSysComMessage(const void* message, u32 size)

@@ -17,8 +17,10 @@ u32 startTimeOf(u32 euId)
 {
     if (euId != AaProEuCurrent())
         return u32(aaThreadStartTime(euId));
-    static thread_local u32 own = u32(aaThreadStartTime(euId));
-    return own;
+    static constinit thread_local AaSysComOwnerMark own{};
+    if (own.euId != euId) // also in a forked child
+        own = {euId, u32(aaThreadStartTime(euId))};
+    return own.startTime;
 }
 
 void markOwner(u32 cpid, u32 euId, u32 startTime)
