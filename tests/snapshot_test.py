@@ -161,8 +161,10 @@ class LogCommand(SnapshotCase):
         here("/ram/1011_dumps.tar").mkdir()  # the copy in /ram cannot be made
         self.addCleanup(here("/ram/1011_dumps.tar").rmdir)
         self.assertIn("these files stay there: 1011_dumps.tar", ask("log -c minor"))
+        readable = self.enterContext(open(here("/ram/dumps.tar"), "x+"))  # another user could have made this file
         output = ask("log -c full -z /ram/own.zip")
         self.assertNotRegex(output, "(?i)error|fail")
+        self.assertEqual("", readable.read())
         self.assertEqual(0o100660, here("/ram/own.zip").stat().st_mode)  # because it contains cores
         with zipfile.ZipFile(here("/ram/own.zip")) as archive:
             taken = {name.removeprefix("1011_") for name in archive.namelist()}

@@ -47,7 +47,7 @@ struct AaFileEntries {
 };
 
 // While such an object exists, only their owner and the node's group, which FTP accounts also have, can read
-// the files that this thread creates.
+// the files that this thread opens for writing. A file that already exists is replaced.
 struct AaFilePrivacy {
     AaFilePrivacy() { isActive = true; }
     ~AaFilePrivacy() { isActive = false; }

@@ -2,16 +2,13 @@
 #include "AaFileTar.h"
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
-#include "AaDescriptor.h"
 #include "AaFileHelpers.h"
-#include "AaNativePath.h"
 #include "CrashFiles.h"
 #include "AaErrorPrint.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <fcntl.h>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -82,8 +79,10 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
     std::vector<const char*> items;
     for (const std::string& file : files)
         items.push_back(file.c_str());
-    // Collectors in the node's group may read the archive, other users may not. tar keeps the mode.
-    AaDescriptor(open(aaNativePath(path).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0640));
+    {
+        const AaFilePrivacy privacy; // because of the cores; tar keeps the mode
+        AaFileStream(AaFileOpen(path.c_str(), "w"));
+    }
     i32 result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()), parameters->corePath);
     if (result != 0) {
         print.err("%s(): failed to create tar %s - EAaFileRet = %d", __func__, path.c_str(), result);

@@ -51,8 +51,10 @@ FILE* createExclusively(const char* path, int* error)
 FILE* openNative(const char* path, const char* mode, int* error)
 {
     static constexpr char function[] = "AaFileStdioOpen";
-    if (AaFilePrivacy::isActive && *mode != 'r') // fopen keeps the mode of an existing file
+    if (AaFilePrivacy::isActive && *mode == 'w') { // fopen keeps the owner and mode of an existing file
+        unlink(path);
         AaDescriptor(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
+    }
     FILE* file = fopen(path, NativeMode(mode).text);
     const int reason = file ? 0 : errno;
     if (reason == EISDIR || (file && isDirectory(file))) {
