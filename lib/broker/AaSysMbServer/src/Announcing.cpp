@@ -73,12 +73,15 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
         } else if (wantsStored &&
                    node.publications.has(node.publications.first(header.msgId), header.msgId)) {
             SAaSysMbHeader request = header;
-            const bool isReturned = subscriber.takesStored && node.takesStored;
-            request.oper = isReturned ? aaMbOperReturnStored : aaMbOperSendStored;
+            const bool isCurrent = subscriber.takesStored && node.takesStored;
+            // A publication for one taker goes straight to it: the only copy must not end with the server.
+            const bool isForOne =
+                node.publications.first(header.msgId)->second.mode == EAaSysMbPublMode_KeptUntilTaken;
+            request.oper = isCurrent && !isForOne ? aaMbOperReturnStored : aaMbOperSendStored;
             request.rsv &= ~aaMbMarks;
             if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
                 continue;
-            takeStored(node, header.msgId, isReturned);
+            takeStored(node, header.msgId, isCurrent);
             ++answering;
             answeredElsewhere = true;
         }
@@ -98,23 +101,20 @@ void AaMbServer::passOnStored(const AaMbCommand& publication)
     const auto subscription = receiver->subscriptions.find(header.ch, header.msgId);
     const auto stored = publisher->publications.find(header.sicad, header.msgId);
     if (subscription != receiver->subscriptions.end() &&
-        (header.oper == EAaSysMbPublMode_KeptUntilTaken
-             ? newest_[header.msgId].node != publisher->id
-             : stored == publisher->publications.end() ||
-                   stored->second.number > subscription->second.number))
+        (stored == publisher->publications.end() || stored->second.number > subscription->second.number))
         return;
     forwardTo(*receiver, header, publication.data);
 }
 
 // Returns whether the node has a publication of this id. If its mode is KeptUntilTaken, no other subscriber
-// gets it from now on. isReturned: the node will return it to the server, and remove it then.
-bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isReturned)
+// gets it from now on. isRequested: the node removes it when the server's request arrives, and not before.
+bool AaMbServer::takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isRequested)
 {
     const auto first = node.publications.first(msgId);
     if (!node.publications.has(first, msgId))
         return false;
     if (first->second.mode == EAaSysMbPublMode_KeptUntilTaken) {
-        if (!isReturned) {
+        if (!isRequested) {
             sendDelete(node.id, first->second.sicad, msgId);
             newest_[msgId].node = 0;
         }

@@ -47,7 +47,7 @@ private:
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // returns how many nodes have publications for it
     void passOnStored(const AaMbCommand& publication);   // to the subscriber that wants it
-    bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isReturned = false);
+    bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isRequested = false);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
     // Calls send and returns whether it succeeded and the link has not reported the node as unreachable.

@@ -177,23 +177,15 @@ TEST_F(ServerTest, AStoredPublicationDoesNotFollowANewerOne)
     EXPECT_EQ("7251=old", next());
 }
 
-TEST_F(ServerTest, APublicationThatIsBeingTakenLeavesItsSuccessorAlone)
+TEST_F(ServerTest, APublicationForOneTakerGoesStraightToItAndLeavesItsSuccessorAlone)
 {
     TestUser me;
     connectFar();
-    const auto replaceWhileTaken = [&](u16 id, u32 mode) {
-        publishFar(id, "old", 3);
-        EXPECT_EQ(0u, AaSysMbSubscribe(id, me.address(), mode, EAaSysMbZone_Global));
-        EXPECT_NE(std::string::npos, nextSorted(2).find("F011"));
-        publishFar(id, "new", 3);
-        toServer(AASYSMB_FWD_CMD_MSG, {aaMbAgentLocal, 3, me.address(), aaMbZoneOne, farClient, 0, id, 0},
-                 "old");
-    };
-    replaceWhileTaken(0x7252, 0);
-    EXPECT_EQ("08A0:7252 0 |08A1:7252 3 new|7252=new", nextSorted(3));
-    EXPECT_EQ("nothing", next(30000));
-    replaceWhileTaken(0x7253, 3);
-    EXPECT_EQ("08A1:7253 3 new|7253=old", nextSorted(2));
+    publishFar(0x7253, "old", 3);
+    EXPECT_EQ(0u, AaSysMbSubscribe(0x7253, me.address(), 3, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7253 3 old|08A2:7253 F00F ", nextSorted(2));
+    publishFar(0x7253, "new", 3);
+    EXPECT_EQ("08A1:7253 3 new", next());
     publishFar(0x7253, "new", 3, aaMbAgentLocal); // its node hands it over after a loss
     EXPECT_EQ("nothing", next(30000));
 }
@@ -306,7 +298,7 @@ TEST_F(ServerTest, AnItemThatOneReceiverTakesIsDeliveredOnce)
     ASSERT_EQ(0u, publish(0x7212, me.address(), "two", 3, EAaSysMbZone_Global));
     passOn(me);
     subscribeFar(0x7212, 3);
-    EXPECT_EQ("08A1:7212 3 two|08A2:7212 3 |08CB:7212 0 ", nextSorted(3));
+    EXPECT_EQ("08A2:7212 3 |08CB:7212 0 |7212=two", nextSorted(3));
     ASSERT_EQ(0u, publish(0x7212, me.address(), "three", 3, EAaSysMbZone_Global));
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7212, me.address(), 0, EAaSysMbZone_Global));
     EXPECT_EQ("7212=three", next());
