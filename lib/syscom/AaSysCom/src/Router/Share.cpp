@@ -18,12 +18,13 @@ bool isFree(u64 bytes, u32 payload)
     return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
 }
 
-// True if this node's messages take no more than is free beyond half of the pool. One may always wait.
-bool hasShare(const Account& node, u32 payload)
+// True if this node's messages take no more than is free beyond half of the pool, or so many times as much.
+// One may always wait.
+bool hasShare(const Account& node, u32 payload, i32 times = 1)
 {
     const i32 waiting = payload ? node.payloads : node.bytes;
     const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
+    return waiting <= 0 || isFree(size / 2 + u64(waiting / times), payload);
 }
 
 // True if this node takes at least this many messages in a second. By default, it is so fast that messages
@@ -43,9 +44,9 @@ bool mayExceedShare(const Account& node, u32 payload)
 }
 
 // True if the node will take the next message soon.
-bool isReady(const Account& node, u32 payload)
+bool isReady(const Account& node, u32 payload, i32 times = 1)
 {
-    return node.load() <= node.pace / 2 && hasShare(node, payload);
+    return node.load() <= node.pace / 2 * float(times) && hasShare(node, payload, times);
 }
 
 bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
@@ -57,9 +58,10 @@ bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
 [[gnu::noinline]] bool awaitTurn(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a thread must not end while it sends
+    const u64 soon = aaNow() + aaSecond / 8;
     for (;; usleep(100)) {
         const bool isWorthWaiting = isWorthWaitingFor(node, payload, aaSysComPatienceMs());
-        if (isReady(node, payload)) // checked last, because this thread may have been suspended
+        if (isReady(node, payload, aaNow() < soon ? 1 : 2)) // checked last, because this thread may have been suspended
             return true;
         if (!isWorthWaiting)
             return hasShare(node, payload) || mayExceedShare(node, payload);
@@ -81,8 +83,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
     return true;
 }
 
-bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers)
+bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers, bool hasWaited)
 {
     const Account* node = AaRtos::findAccount(nid);
-    return !node || isReady(*node, 0) || !isQuick(*node, holdsUpOthers ? 256 : 64);
+    return !node || isReady(*node, 0, hasWaited ? 2 : 1) || !isQuick(*node, holdsUpOthers ? 256 : 64);
 }
