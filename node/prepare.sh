@@ -19,7 +19,7 @@ build() {
     [ -e "$build/libQOX.so" ] || echo "building in $build; the first time takes a few minutes" >&2
     cmake -S "$top" -B "$build" -G Ninja "${options[@]}" >/dev/null
     if ! ninja -C "$build" "$1" >"$build/build.log" 2>&1; then
-        grep -E 'error|undefined|FAILED' "$build/build.log" | head -40 >&2
+        grep -E 'error|undefined|FAILED' "$build/build.log" | head -40 >&2 || true
         echo "the build failed: $build/build.log" >&2
         exit 1
     fi

@@ -17,12 +17,12 @@ def runs_of(process):
 
 class Run(unittest.TestCase):
     def test_a_command_runs_in_the_node_and_gives_its_code(self):
-        command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/mine; echo x >/run/mine; echo x >/etc/mine; exit 7'
+        command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/from-node; echo x >/run/from-node; echo x >/etc/from-node; exit 7'
         done = subprocess.run([*START, "sh", "-c", command], env={**os.environ, "PYTHONSAFEPATH": "1"}, capture_output=True,
                               text=True, timeout=90 * PATIENCE)
         self.assertEqual(("node1\n", "", 7), (done.stdout, done.stderr, done.returncode))
         for folder in ("/dev/shm", "/run", "/etc"):
-            self.assertFalse(os.path.exists(f"{folder}/mine"))
+            self.assertFalse(os.path.exists(f"{folder}/from-node"))
 
     def on_a_machine(self, script):
         """Runs a script on a simulated machine, whose /etc is a mount and whose /var/log is $M/log."""
