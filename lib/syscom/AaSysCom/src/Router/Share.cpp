@@ -18,13 +18,12 @@ bool isFree(u64 bytes, u32 payload)
     return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
 }
 
-// True if this node's messages take no more than is free beyond half of the pool, or so many times as much.
-// One may always wait.
-bool hasShare(const Account& node, u32 payload, i32 times = 1)
+// True if this node's messages take no more than is free beyond half of the pool. One may always wait.
+bool hasShare(const Account& node, u32 payload)
 {
     const i32 waiting = payload ? node.payloads : node.bytes;
     const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    return waiting <= 0 || isFree(size / 2 + u64(waiting / times), payload);
+    return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
 // True if this node takes at least this many messages in a second. By default, it is so fast that messages
@@ -44,9 +43,9 @@ bool mayExceedShare(const Account& node, u32 payload)
 }
 
 // True if the node will take the next message soon.
-bool isReady(const Account& node, u32 payload, i32 times = 1)
+bool isReady(const Account& node, u32 payload, bool hasWaited = false)
 {
-    return node.load() <= node.pace / 2 * float(times) && hasShare(node, payload, times);
+    return node.load() <= node.pace / (hasWaited ? 1 : 2) && hasShare(node, payload);
 }
 
 bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
@@ -61,7 +60,8 @@ bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
     const u64 soon = aaNow() + aaSecond / 8;
     for (;; usleep(100)) {
         const bool isWorthWaiting = isWorthWaitingFor(node, payload, aaSysComPatienceMs());
-        if (isReady(node, payload, aaNow() < soon ? 1 : 2)) // checked last, because this thread may have been suspended
+        const bool hasWaited = aaNow() >= soon;
+        if (isReady(node, payload, hasWaited)) // checked last, because this thread may have been suspended
             return true;
         if (!isWorthWaiting)
             return hasShare(node, payload) || mayExceedShare(node, payload);
@@ -86,5 +86,5 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
 bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers, bool hasWaited)
 {
     const Account* node = AaRtos::findAccount(nid);
-    return !node || isReady(*node, 0, hasWaited ? 2 : 1) || !isQuick(*node, holdsUpOthers ? 256 : 64);
+    return !node || isReady(*node, 0, hasWaited) || !isQuick(*node, holdsUpOthers ? 256 : 64);
 }

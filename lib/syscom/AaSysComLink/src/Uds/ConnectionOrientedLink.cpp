@@ -2,6 +2,7 @@
 #include "AaClock.h"
 #include "AaSysComInternal.h"
 #include "AaSysComServer.h"
+#include "AaSysTime.h"
 #include "IPC.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
@@ -20,7 +21,10 @@ void receiveUntilBroken(const UDSSocketConnector::Socket& socket)
     SocketReceiver receiver(socket, udsPrint.featureId);
     for (;;) {
         try {
-            receiver.receiveMessage();
+            if (receiver.mayReceive())
+                receiver.receiveMessage();
+            else
+                AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
         } catch (const SocketReceiveException& e) {
             if (e.error != EINTR)
                 return;
