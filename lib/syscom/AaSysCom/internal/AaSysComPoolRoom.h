@@ -30,8 +30,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // - Senders wait while more is queued for a node than it takes in an eighth of a second, or than its share of
 //   the pool. The share is as much as is free beyond half of the pool: the first node that hangs gets a
 //   quarter of the pool, the next one an eighth.
-// - A sender that has waited for an eighth of a second waits only while a quarter of a second's messages are
-//   queued, so that another one's flood does not hold it up.
+// - The last quarter of this queue is only for links, and for senders that have waited for an eighth of a
+//   second. So the flood of one sender does not hold up the others.
 // - Nobody waits for a node that has taken no message for three quarters of a second, or that takes fewer
 //   than 64 in a second. Its messages may fill its share. Further ones are dropped and recorded.
 //
@@ -45,8 +45,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For links that can make their peer wait: read no messages for this node while this is false, because the
 // node's senders wait. Always true for the own node, and for one that takes fewer than 64 messages in a
 // second. If messages for other nodes are in the same stream, they would wait, too, so this limit is then
-// 256. hasWaited: for the first message after a pause, which a flood of this node's senders must not hold up.
-bool aaSysComMayPassOn(TAaSysComNid node, bool holdsUpOthers = true, bool hasWaited = false);
+// 256.
+bool aaSysComMayPassOn(TAaSysComNid node, bool holdsUpOthers = true);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

@@ -116,14 +116,13 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
 {
     constexpr size_t longestBuffer = 65484; // in the pool
     const int sd = peer->socket.get();
-    bool hasWaited = std::exchange(peer->waitsForPool, false);
+    peer->waitsForPool = false;
     while (const auto message = peer->received.peek(sd)) {
         if (message->empty())
             return true;
         if (!aaSysComPoolHasRoom(message->size()) ||
             (message->size() >= aaSysComHeaderSize &&
-             !aaSysComMayPassOn(aaSysComNid(aaMsg::receiver(message->data())), true,
-                                std::exchange(hasWaited, false)))) [[unlikely]] {
+             !aaSysComMayPassOn(aaSysComNid(aaMsg::receiver(message->data()))))) [[unlikely]] {
             peer->waitsForPool = true;
             return false;
         }

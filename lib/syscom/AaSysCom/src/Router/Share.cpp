@@ -43,9 +43,9 @@ bool mayExceedShare(const Account& node, u32 payload)
 }
 
 // True if the node will take the next message soon.
-bool isReady(const Account& node, u32 payload, bool hasWaited = false)
+bool isReady(const Account& node, u32 payload, bool comesFirst = false)
 {
-    return node.load() <= node.pace / (hasWaited ? 1 : 2) && hasShare(node, payload);
+    return node.load() <= node.pace * (comesFirst ? 0.5f : 0.375f) && hasShare(node, payload);
 }
 
 bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
@@ -60,8 +60,8 @@ bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
     const u64 soon = aaNow() + aaSecond / 8;
     for (;; usleep(100)) {
         const bool isWorthWaiting = isWorthWaitingFor(node, payload, aaSysComPatienceMs());
-        const bool hasWaited = aaNow() >= soon;
-        if (isReady(node, payload, hasWaited)) // checked last, because this thread may have been suspended
+        const bool comesFirst = aaNow() >= soon;
+        if (isReady(node, payload, comesFirst)) // checked last, because this thread may have been suspended
             return true;
         if (!isWorthWaiting)
             return hasShare(node, payload) || mayExceedShare(node, payload);
@@ -83,8 +83,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
     return true;
 }
 
-bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers, bool hasWaited)
+bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers)
 {
     const Account* node = AaRtos::findAccount(nid);
-    return !node || isReady(*node, 0, hasWaited) || !isQuick(*node, holdsUpOthers ? 256 : 64);
+    return !node || isReady(*node, 0, true) || !isQuick(*node, holdsUpOthers ? 256 : 64);
 }
