@@ -1,9 +1,13 @@
 #include "AaConfigRad.h"
+#include "AaDescriptor.h"
+#include "AaFileHelpers.h"
 #include "AaFileStreams.h"
 #include "Volumes.h"
 #include <cerrno>
 #include <csignal>
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <thread>
 
 using AaFile = Volumes;
 
@@ -197,6 +201,21 @@ TEST_F(AaFile, VolumesCanMoveWhileTheyAreRead)
     EXPECT_EQ(3u, AaFileWrite("old", 1, 3, old));
     EXPECT_EQ(0, AaFileClose(old));
     EXPECT_EQ("old", read("a/kept"));
+}
+
+TEST_F(AaFile, APrivateFileIsNeverOneThatAnotherUserCreatesMeanwhile)
+{
+    std::jthread other([path = native("ram/file")](std::stop_token end) {
+        while (!end.stop_requested())
+            AaDescriptor(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0606));
+    });
+    const AaFilePrivacy privacy;
+    for (int round = 0; round < 1000; ++round)
+        if (const AaFileStream stream(AaFileOpen("/ram/file", "w")); stream) {
+            struct stat status;
+            ASSERT_EQ(0, fstat(fileno(stream->filePtr), &status));
+            ASSERT_EQ(0u, status.st_mode & 7) << round;
+        }
 }
 
 // If a writer dies while it writes, readers get the former path.

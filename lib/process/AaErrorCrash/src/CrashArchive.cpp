@@ -81,7 +81,8 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         items.push_back(file.c_str());
     {
         const AaFilePrivacy privacy; // because of the cores; tar keeps the mode
-        AaFileStream(AaFileOpen(path.c_str(), "w"));
+        if (!AaFileStream(AaFileOpen(path.c_str(), "w")))
+            return 1;
     }
     i32 result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()), parameters->corePath);
     if (result != 0) {

@@ -51,11 +51,12 @@ FILE* createExclusively(const char* path, int* error)
 FILE* openNative(const char* path, const char* mode, int* error)
 {
     static constexpr char function[] = "AaFileStdioOpen";
-    if (AaFilePrivacy::isActive && *mode == 'w') { // fopen keeps the owner and mode of an existing file
+    const bool isPrivate = AaFilePrivacy::isActive && *mode == 'w';
+    if (isPrivate) // fopen keeps the owner and mode of an existing file
         unlink(path);
-        AaDescriptor(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
-    }
-    FILE* file = fopen(path, NativeMode(mode).text);
+    FILE* file = isPrivate && !AaDescriptor(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660))
+                     ? nullptr // another user has just created it again
+                     : fopen(path, NativeMode(mode).text);
     const int reason = file ? 0 : errno;
     if (reason == EISDIR || (file && isDirectory(file))) {
         if (file)
