@@ -9,9 +9,10 @@ After a disagreement, the command prints the steps, what happened, and what each
 import argparse, collections, concurrent.futures, os, random, signal, subprocess, sys, threading, time, unittest
 
 from support.config import CURRENT, EVERYWHERE, PERSISTENT, Process, key
-from support.courier import Courier, unpack
+from support.courier import Courier, dialogue, unpack
 from support.ids import *
 from support.node import PATIENCE, SEALED, daemon_of, log, run, text, wait_for
+from support.shell import ask
 from support.wire import Wire
 
 NODES = 1, 2, 3  # the first is the master
@@ -408,8 +409,21 @@ FORMER_FAULTS = (
 
 
 class Agreement(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.storm = Storm()
+
+    def test_a_cut_link_does_not_lose_what_is_kept_for_one_subscriber(self):
+        publisher, taker = (dialogue(self, Courier, *self.storm.stations[node].enter) for node in (2, 3))
+        publisher.publish(0x7805, "prize", mode=3, zone=15)
+        self.assertTrue(wait_for(lambda: "0x7805, mode=0x0003" in ask("mb -sl")))
+        self.storm.cut(2, 3)
+        self.addCleanup(self.storm.join, 2, 3)
+        taker.subscribe(0x7805, zone=15)
+        self.assertEqual(b"prize", taker.receive(seconds=20 * PATIENCE).payload)
+
     def test_nodes_agree_after_a_storm(self):
-        storm = Storm()
+        storm = self.storm
         for steps in *map(read, FORMER_FAULTS), plan(11):
             storm.go(steps)
             found = storm.end()

@@ -79,7 +79,8 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
                 node.publications.first(header.msgId)->second.mode == EAaSysMbPublMode_KeptUntilTaken;
             request.oper = isCurrent && !isForOne ? aaMbOperReturnStored : aaMbOperSendStored;
             request.rsv &= ~aaMbMarks;
-            if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
+            if (!aaMbReaches(address_, address_, node.id,
+                             [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
                 continue;
             takeStored(node, header.msgId, isCurrent);
             ++answering;

@@ -220,7 +220,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, bool r
         const auto send = [&] { return forwardTo(node, copy, publication.data); };
         // An unreachable node must not count as one that takes the publication.
         const bool isCounted = header.oper == EAaSysMbPublMode_KeptUntilTaken && node.id != publisher;
-        if (!(isCounted ? reaches(node.id, send) : send()))
+        if (!(isCounted ? aaMbReaches(address_, address_, node.id, send) : send()))
             continue;
         ++nodes;
         for (auto i = subscriptions.first(header.msgId); subscriptions.has(i, header.msgId);) {

@@ -1,10 +1,7 @@
 // The server's records, and its commands to the local brokers.
-#include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
-#include "AaSysComOwnNode.h"
 #include "Server.h"
-#include <cerrno>
 
 namespace {
 
@@ -53,19 +50,6 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
               id == AASYSMB_SND_CMD_MSG ? "AASYSMB_SND_CMD_MSG" : "AASYSMB_UNSUBS_CMD_MSG", id, header.msgId,
               header.sicad, header.zone, broker);
     return true;
-}
-
-// Whether the link has reported the node as unreachable. It reports that within the call that sends.
-bool AaMbServer::wasLost(TAaSysComNid node)
-{
-    constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
-    bool isLost = false;
-    while (const AaMessage notification{AaSysComMsgReceiveSelective(0, filter)}) {
-        const auto lost = notification.as<SAaSysComCommErrorNotif>();
-        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(notification.sender())) && lost.sender == address_ &&
-                  AaSysComSicadGetNid(lost.receiver) == node && lost.errorCode == EHOSTUNREACH;
-    }
-    return isLost;
 }
 
 void AaMbServer::add(Records& records, const SAaSysMbHeader& item)

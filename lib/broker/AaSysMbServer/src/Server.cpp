@@ -59,7 +59,7 @@ void AaMbServer::handle(void* message)
     case AASYSMB_SYNC_NOTIF_MSG:
         return checkHandover(message);
     case AASYSCOM_COMM_ERROR_NOTIF_MSG:
-        return; // another sender's error, received while reaches() listened
+        return; // another sender's error, received while aaMbReaches() listened
     case AASYSMB_INFO_REQ_MSG:
         return sendInformation(message);
     case AASYSMB_NODE_DATA_GET_REQ_MSG:

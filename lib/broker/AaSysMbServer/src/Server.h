@@ -50,16 +50,6 @@ private:
     bool takeStored(SAaSysMbServerNode& node, TAaSysComMsgId msgId, bool isRequested = false);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
-    // Calls send and returns whether it succeeded and the link has not reported the node as unreachable.
-    template <class Send>
-    bool reaches(TAaSysComNid node, Send&& send)
-    {
-        AaSysComRegisterForErrors(address_);
-        const bool isSent = send();
-        AaSysComDeregisterForErrors(address_);
-        return !wasLost(node) && isSent;
-    }
-    bool wasLost(TAaSysComNid node);
 
     using Records = AaMbStore<SAaSysMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);

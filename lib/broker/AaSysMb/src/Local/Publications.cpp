@@ -269,10 +269,22 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
         const TAaSysComSicad subscriber = subscription.sicad;
         const SAaSysMbHeader header = {
             0, mode, subscriber, aaMbZoneOne, publisher, u16(data.size()), id, readableBy(subscription, rsv)};
-        // If the pool has no room for the way through the server, the subscriber gets the publication later.
-        if (subscription.oper != aaMbOperReturnStored ||
-            !server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, data.data()))
+        const auto send = [&] {
             deliver(header, data.data(), subscriber, subscription.oper != EAaSysMbSubsMode_All);
+            return true;
+        };
+        // If the pool has no room for the way through the server, the subscriber gets the publication later.
+        if (subscription.oper == aaMbOperSendStored && mode == EAaSysMbPublMode_KeptUntilTaken &&
+            !server_.isOnThisNode()) {
+            if (!aaMbReaches(server_.localAddress(), publisher, AaSysComSicadGetNid(subscriber), send)) {
+                server_.noteLoss(); // the next handover brings it to the subscriber through the server
+                ++i;
+                continue;
+            }
+        } else if (subscription.oper != aaMbOperReturnStored ||
+                   !server_.sendCommand(AASYSMB_FWD_CMD_MSG, header, data.data())) {
+            send();
+        }
         ++sent;
         if (mode == EAaSysMbPublMode_KeptUntilTaken) {
             untakenIds_.erase(msgId);
