@@ -12,7 +12,7 @@ class SocketReceiverInterface {
 public:
     virtual ~SocketReceiverInterface() = default;
     // False while the latest message's node is another one whose senders wait. The next one is probably for
-    // the same node: on the kernel link, each node that is reached through this one has its own socket.
+    // the same node, because each node that is reached through this one has its own socket.
     virtual bool mayReceive() const = 0;
     virtual void receiveMessage() = 0;
     virtual void flushCache() = 0;

@@ -2,7 +2,6 @@
 #include "AaClock.h"
 #include "AaSysComInternal.h"
 #include "AaSysComServer.h"
-#include "AaSysTime.h"
 #include "IPC.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
@@ -16,15 +15,13 @@ namespace {
 
 constexpr u32 stackSize = 4096, priority = 5;
 
+// Does not wait for slow nodes, because this socket also brings the messages for all others.
 void receiveUntilBroken(const UDSSocketConnector::Socket& socket)
 {
     SocketReceiver receiver(socket, udsPrint.featureId);
     for (;;) {
         try {
-            if (receiver.mayReceive())
-                receiver.receiveMessage();
-            else
-                AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+            receiver.receiveMessage();
         } catch (const SocketReceiveException& e) {
             if (e.error != EINTR)
                 return;
