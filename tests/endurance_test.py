@@ -42,8 +42,8 @@ def state(node):
     """Returns the resources that must be the same again after applications have ended."""
     return {
         "threads": sorted(re.findall(r"^\d{4} +\w+ +(\S+)", ask(node, "rtoseu -c"), re.M)),
-        # Addresses from 0x1700 on are counted only, because they are assigned in any order.
-        "addresses": re.findall(r"^0x(?:17|\w+)", ask(node, "cpid -c"), re.M),
+        # Addresses from 0x1700 to 0x1BFF are counted only, because they are assigned in any order.
+        "addresses": re.findall(r"^0x(?:1(?=[7-9AB])|\w+)", ask(node, "cpid -c"), re.M),
         "processes": ask(node, "proc").split(),
         "shared memory": sorted(re.sub(r"-\d+-", "-", name) for name in os.listdir("/dev/shm")
                                 if os.path.basename(node) in name),
