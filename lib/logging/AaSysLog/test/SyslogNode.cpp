@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 
 static u32 radValues[4];
 
@@ -33,11 +34,14 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
     std::filesystem::create_directories(folder + "/aasyslog"); // the service does this only once in a process
     AaSysLogInitCe();
-    waitFor([] { // until the service's thread prints nothing more, because SysCom never starts here
-        auto lines = drain();
-        return std::any_of(lines.begin(), lines.end(),
-                           [](auto& line) { return line.find("waiting for AaSysCom") != line.npos; });
-    });
+    // Until the service's threads print nothing more, because SysCom never starts here. Each of these lines is the
+    // last one of a thread.
+    std::set<std::string> last{"waiting for AaSysCom", "Remaining pm steps: 1", "Remaining pm steps: 0"};
+    EXPECT_TRUE(waitFor([&] {
+        for (const std::string& line : drain())
+            std::erase_if(last, [&](const std::string& text) { return line.find(text) != line.npos; });
+        return last.empty();
+    }));
 }
 
 SyslogNode::~SyslogNode()
