@@ -34,8 +34,8 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
     std::filesystem::create_directories(folder + "/aasyslog"); // the service does this only once in a process
     AaSysLogInitCe();
-    // Until the service's threads print nothing more, because SysCom never starts here. Each of these lines is the
-    // last one of a thread.
+    // Until the service's threads print nothing more, because SysCom never starts here. Each of these lines
+    // is the last one of a thread.
     std::set<std::string> last{"waiting for AaSysCom", "Remaining pm steps: 1", "Remaining pm steps: 0"};
     EXPECT_TRUE(waitFor([&] {
         for (const std::string& line : drain())
