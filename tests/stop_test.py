@@ -54,6 +54,7 @@ class Stop(unittest.TestCase):
         for application in applications:
             os.kill(application.pid, signal.SIGTERM)
         self.assertEqual([([], 0)] * len(applications), [application.end() for application in applications])
+        self.assertNotIn("found no free Id", log())
 
     def test_ordinary_programs_end_as_they_are_written(self):
         works = ("receives", "catches", "cleans up", "joins", "awaits", "writes", "is interrupted", "serves",

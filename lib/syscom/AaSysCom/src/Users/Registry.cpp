@@ -111,8 +111,10 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             return TAaSysComCpid(cpid);
         }
     }
-    userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
-                  function, info->users.load());
+    if (aaSysComShared.owners) // otherwise, the process is stopping
+        userPrint.err(
+            "%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
+            function, info->users.load());
     return AASYSCOM_CP_INVALID;
 }
 
