@@ -17,8 +17,8 @@ AA_API void AaProExceptionReport(u32 code, const char* text, const char* name, c
 /* Prints the name of the signal that ended a process. severity is an EAaSysLogSeverityLevel. */
 AA_API void AaProPrintSignalNameWithSeverity(i32 number, u32 severity, const char* name);
 
-/* Closes all descriptors of the process from 3 on, except keep. May be called in a child after fork. Returns
-   0, or -1 on failure. */
+/* Closes all descriptors of the process from 3 on, except keep, and returns 0. May be called in a child after
+   fork. */
 AA_API i32 AaProCloseAllFileDescriptors(i32 keep);
 
 #endif

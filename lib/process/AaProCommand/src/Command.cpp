@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace {
@@ -79,8 +80,11 @@ u32 AaProCmdExecRaw(const char* command, const char* arguments, u32 flags, u32* 
 
 i32 AaProCloseAllFileDescriptors(i32 keep)
 {
-    constexpr i32 first = STDERR_FILENO + 1;
-    if (keep > first && close_range(first, u32(keep) - 1, 0))
-        return -1;
-    return close_range(keep < first ? first : u32(keep) + 1, ~0u, 0);
+    i32 next = STDERR_FILENO + 1;
+    if (fcntl(keep, F_GETFD) >= 0)
+        for (; next <= keep; ++next)
+            if (next != keep)
+                close(next);
+    closefrom(next); // unlike close_range(), it needs no Linux 5.9
+    return 0;
 }

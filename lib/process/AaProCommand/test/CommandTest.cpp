@@ -3,6 +3,10 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 
 TEST(AaProCommand, ReportsHowACommandEnded)
 {
@@ -35,12 +39,26 @@ TEST(AaProCommand, ReportsHowACommandEnded)
     }
 }
 
+// Before Linux 5.9, the kernel has no close_range().
+static void refuseCloseRange()
+{
+    sock_filter filter[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_close_range, 0, 1),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program = {std::size(filter), filter};
+    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+}
+
 TEST(AaProCommand, ClosesAllDescriptorsButOne)
 {
     const auto isOpen = [](int descriptor) { return fcntl(descriptor, F_GETFD) >= 0; };
-    for (const int keep : {-1, 3, 5})
+    for (const int keep : {-1, 3, 5, INT_MAX})
         EXPECT_EXIT(
             {
+                if (keep != 3)
+                    refuseCloseRange();
                 for (int descriptor = 3; descriptor < 8; ++descriptor)
                     if (!isOpen(descriptor))
                         dup2(STDERR_FILENO, descriptor);
