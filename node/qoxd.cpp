@@ -12,6 +12,7 @@
 #include "FormerNode.h"
 #include "QoxApplication.h"
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -105,6 +106,11 @@ int main(int argc, char** argv)
         fprintf(stderr, "qoxd: early configuration file %s: %s\n", argv[1], fault);
         return 2;
     }
+    // The program that started the daemon may have blocked signals, or ignored the end of its children.
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    signal(SIGCHLD, SIG_DFL);
     if (getpgrp() != getpid()) // because the stop signals the whole process group
         setsid();
     umask(0002); // the applications' users share the group

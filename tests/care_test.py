@@ -43,9 +43,10 @@ class Care(unittest.TestCase):
             file.write(parameters)
         self.environment = {**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root, "QOX_READY_FILE": f"{root}/ready",
                             "PEXO_STATE": f"{root}/board"}
-        self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
-                                       env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
-                                       start_new_session=True)
+        # The daemon is started by a program that blocks all signals and ignores the end of its children.
+        self.daemon = subprocess.Popen(["unshare", "--net", "env", "--block-signal", "--ignore-signal=CHLD", "qoxd",
+                                        f"{root}/early.xml", "/rom/applications.txt"], env=self.environment,
+                                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         self.addCleanup(self.daemon.wait)
         self.addCleanup(self.daemon.terminate)
         self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/{until}"), 20))
@@ -55,7 +56,7 @@ class Care(unittest.TestCase):
         root = self.start_node("launch", DEFINITION)
         self.assertTrue(wait_for(lambda: text(f"{root}/second") == "V x y z\n"))
         for line in ('Synchronisation tag "worker.ready" set for executable', "result = 1", "tick 1, ", "Abort signal received",
-                     "Application second (K=V /bin/sh) died unexpectedly!",
+                     "WEXITSTATUS=3", "Application second (K=V /bin/sh) died unexpectedly!",
                      "Execute command /no/such/program failed!"):
             self.assertTrue(wait_for(lambda: line in log(root)), line)
 
