@@ -96,8 +96,9 @@ static inline void qoxApplicationStart(void)
 }
 
 /* Runs the functions registered with AaStartupAtEeShutdown and stops the services; then main may return.
-   SIGTERM does the same and ends the process. In a forked child, this call does nothing, because the services
-   belong to the parent, and signals have their usual effect.
+   SIGTERM does the same and ends the process. After this call, SIGTERM ends the process three seconds later,
+   and SIGINT at once. In a forked child, this call does nothing, because the services belong to the parent,
+   and signals have their usual effect.
 
    Threads that have a message queue end in their next call of the library. After a second, those that cannot be
    joined are cancelled, and the others a second after this call. C++ unwinds them, but C threads keep the

@@ -73,27 +73,24 @@ class Stop(unittest.TestCase):
         quiet = subprocess.run(["ordinary", "catches", "stops"], capture_output=True, text=True)
         self.assertEqual(("ready\nsaved\n", ""), (quiet.stdout, quiet.stderr))
 
-    def test_signals_end_a_process_whose_services_have_stopped(self):
-        for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):
-            application = Application("stopping", mode)
-            self.assertEqual(lines, [application.line() for _ in lines])
-            if mode == "late":
-                os.kill(application.pid, signal.SIGTERM)
-            output, code = application.end()
-            self.assertEqual([], output)
-            self.assertIn(code, (-signal.SIGTERM, 0))  # 0: on a busy machine, the services may still have handled the signal
-
-    def test_only_an_interrupt_ends_a_program_that_works_on_after_its_stop(self):
-        application = Application("stopping", "hanging")
-        self.assertEqual("ready", application.line())
-        os.kill(application.pid, signal.SIGTERM)
-        self.assertEqual("stopped", application.line())
-        time.sleep(3)
-        os.kill(application.pid, signal.SIGTERM)  # the daemon's last one, after it has waited for others
-        time.sleep(0.1)
-        self.assertIsNone(application.process.poll())
-        os.kill(application.pid, signal.SIGINT)
-        self.assertEqual(([], -signal.SIGINT), application.end())
+    def test_after_the_stop_of_its_services_a_program_has_three_seconds_to_save_data(self):
+        late, interrupted, polling = applications = [Application("stopping", mode)
+                                                     for mode in ("late", "interrupted", "hanging")]
+        for application in applications:
+            self.assertEqual("ready", application.line())
+        polling.process.terminate()
+        for application in applications:
+            self.assertEqual("stopped", application.line())
+        started = time.monotonic()
+        # Further signals do not put off the end.
+        self.assertTrue(wait_for(lambda: late.process.terminate() or late.process.poll()))
+        self.assertGreater(time.monotonic() - started, 3)
+        self.assertEqual([([], -signal.SIGTERM)] * 2, [late.end(), interrupted.end()])
+        # The signal that caused the stop has no further effect.
+        self.assertIsNone(polling.process.poll())
+        polling.process.terminate()
+        polling.process.send_signal(signal.SIGINT)
+        self.assertEqual(([], -signal.SIGINT), polling.end())
 
     def test_a_forked_worker_ends_alone(self):
         application = Application("stopping", "forking")

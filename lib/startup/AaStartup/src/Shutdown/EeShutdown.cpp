@@ -1,6 +1,7 @@
 // Stops an application, after a signal or when it calls AaStartupEeShutdown. Both first call the registered
 // functions, while all services still work, and then stop the services.
 #include "EeShutdown.h"
+#include "AaClock.h"
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaFile.h"
@@ -35,7 +36,7 @@ constexpr char source[] = "AaStartup/src/shutdown/AaStartup_EE_Shutdown";
 constexpr size_t maxFunctions = 32;
 
 SignalQueue signals;
-std::atomic<int> signalTriggered{0}; // the last signal; 0 if there was none
+std::atomic<u32> signalCount{0};
 std::atomic<bool> keepRunning{false};
 
 // The functions that the application registered. Each one is removed before it is called, so it runs only
@@ -160,22 +161,25 @@ bool stopEe(Stop stop, const char* eeName, int pid)
     return stop != Stop::FunctionsOnly;
 }
 
+timer_t endTimer; // sends SIGTERM at the end time
+std::atomic<u64> endTime{0};
+
+// After the stop of its services, a program may still save its data, or hang. SIGTERM ends it three seconds
+// later, and SIGINT at once.
 void noteSignal(int signal)
 {
-    signalTriggered = signal;
+    ++signalCount;
     signals.put(signal);
-    if (signal == SIGINT && progress == Progress::ServicesStopped) { // main hangs
+    if (progress != Progress::ServicesStopped)
+        return;
+    u64 none = 0;
+    if (signal == SIGTERM && endTime.compare_exchange_strong(none, aaNow() + 3 * aaSecond)) {
+        const itimerspec once = {{}, aaTimespec(endTime)};
+        timer_settime(endTimer, TIMER_ABSTIME, &once, nullptr);
+    } else if (signal == SIGINT || aaNow() >= endTime) {
         SignalQueue::release(noteSignal);
         raise(signal);
     }
-}
-
-// Restores the signals' default actions. A signal that arrived during the stop then takes effect.
-void releaseSignals()
-{
-    SignalQueue::release(noteSignal);
-    if (signalTriggered && !keepRunning)
-        kill(getpid(), signalTriggered);
 }
 
 // Waits half a second. Ends early if test returns true, or if the application itself begins to stop. Returns
@@ -239,6 +243,11 @@ u32 waitForSignal(void*)
 void aaStartupHandleSignalsInEe()
 {
     takesFunctions = true;
+    sigevent event = {};
+    event.sigev_notify = SIGEV_SIGNAL;
+    event.sigev_signo = SIGTERM;
+    if (timer_create(CLOCK_MONOTONIC, &event, &endTimer) != 0)
+        endTime = 1; // without a timer, SIGTERM ends the program at once
     SignalQueue::handle(noteSignal);
 }
 
@@ -266,14 +275,12 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
-    // After a stop that a signal has caused, SIGTERM has no effect, because the daemon sends it again when it
-    // ends, and main may still save its data.
-    const bool isAnswer = signalTriggered && !keepRunning;
+    const u32 earlierSignals = signalCount;
     const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())
         AaStartupNotifyEeExit();
-    if (stoppedNow && !isAnswer)
-        releaseSignals();
+    if (stoppedNow && signalCount != earlierSignals) // a signal that arrives during the stop counts after it
+        noteSignal(SIGTERM);
     return 0;
 }
 
@@ -296,7 +303,7 @@ u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
 
 u32 AaStartupDisableQOXShutdownInSignalHandler(void)
 {
-    if (AaStartupIsCeStartupMode() || signalTriggered) {
+    if (AaStartupIsCeStartupMode() || signalCount) {
         print.wrn("%s: Allowed only on EE level before shutdown signal is received, level = %u ", __func__,
                   u32(AaStartupGetStartupMode()));
         return 1;
@@ -308,5 +315,5 @@ u32 AaStartupDisableQOXShutdownInSignalHandler(void)
 
 i32 AaStartupGetEeShutdownSignalTriggered(void)
 {
-    return signalTriggered != 0;
+    return signalCount != 0;
 }
