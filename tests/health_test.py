@@ -34,7 +34,7 @@ class Health(unittest.TestCase):
         application = Application("supervised", mode)
         self.addCleanup(application.process.__exit__, None, None, None)
         self.addCleanup(application.process.kill)
-        self.assertEqual(greeting, application.line())
+        self.assertEqual(greeting, self.next_line(application, seconds=60))
         return application
 
     def next_line(self, application, meanwhile=lambda: None, seconds=15):
