@@ -70,6 +70,19 @@ class Broker(unittest.TestCase):
             next.subscribe(0x7401)
             self.assertEqual(b"new", next.receive().payload)
 
+    def test_a_job_waits_for_the_next_worker_if_the_only_one_was_just_killed(self):
+        Application("broker", "online").end()
+        with Courier() as next:
+            for zone in 1, 15:
+                killed, id = Courier(), 0x7500 + zone
+                killed.subscribe(id, zone=zone)
+                killed.publish(id, "subscribed", zone=zone)
+                self.assertEqual(b"subscribed", killed.receive().payload)
+                killed.kill()
+                next.publish(id, "job", mode=3, zone=zone)
+                next.subscribe(id, zone=zone)
+                self.assertEqual(b"job", next.receive().payload)
+
     def test_a_new_process_keeps_publications_of_former_owners_of_its_addresses(self):
         ids = range(0x7300, 0x7380)
         with Courier() as publisher:

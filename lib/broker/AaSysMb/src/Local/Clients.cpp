@@ -1,5 +1,6 @@
 #include "Clients.h"
 #include "AaGuards.h"
+#include "AaSysComClient.h"
 #include "AaSysComImpostor.h"
 #include "Print.h"
 #include <cstring>
@@ -62,6 +63,11 @@ bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription)
     const u32 process = aaMbProcessOf(subscription.subscriber);
     return subscription.process != 0 && process != subscription.process &&
            (process != 0 || !aaThreadAlive(subscription.process));
+}
+
+bool aaMbCanReceive(const SAaSysMbLocalSubscription& subscription)
+{
+    return subscription.process == 0 || !AaSysComClient(subscription.subscriber).isGone();
 }
 
 bool aaMbHasLeft(const AaMbCommand& command)

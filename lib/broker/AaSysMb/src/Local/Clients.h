@@ -28,6 +28,9 @@ auto aaMbRemove(Store& store, typename Store::Iterator item)
 
 // Whether the subscriber's process has ended. Another process may have the address by now.
 bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription);
+// Whether the subscriber can receive. False at once after its end, when a killed process still has its
+// address. This check takes longer than a delivery.
+bool aaMbCanReceive(const SAaSysMbLocalSubscription& subscription);
 // Whether the client ended before the broker read its subscription. Always false for peers that build their
 // commands themselves: they may subscribe an address before any process has it.
 bool aaMbHasLeft(const AaMbCommand& subscription);

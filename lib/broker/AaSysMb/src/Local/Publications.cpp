@@ -176,7 +176,9 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const SAaSysMbLocalSubscription& subscription = i->second;
-        if (aaMbIsGone(subscription)) {
+        // A KeptUntilTaken publication would be lost if only ended subscribers got it.
+        const bool needsReceiver = header.oper == EAaSysMbPublMode_KeptUntilTaken && served == 0;
+        if (aaMbIsGone(subscription) || (needsReceiver && !aaMbCanReceive(subscription))) {
             if (subscription.zone == EAaSysMbZone_Global)
                 abandon(subscription.subscriber, subscription.msgId, subscription.mode);
             i = aaMbRemove(subscriptions_, i);

@@ -1,4 +1,5 @@
 // The local broker's subscriptions: local ones come from clients, global ones from the server.
+#include "AaGuards.h"
 #include "AaMessage.h"
 #include "Clients.h"
 #include "LocalBroker.h"
@@ -82,7 +83,7 @@ void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u
     // If a new process has subscribed with this address, the server's record may be its own.
     const u32 successor = aaMbProcessOf(subscriber);
     if (server_.isOnline() &&
-        (successor == 0 ||
+        (!aaThreadAlive(successor) ||
          successor != aaMbLastSubscriber(EAaSysMbZone_Global, AaSysComSicadGetCpid(subscriber))))
         sendDeleteToServer({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
 }
