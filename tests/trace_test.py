@@ -261,6 +261,15 @@ class LogCollector(Case):
                 (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
         self.stop()
 
+    def test_logs_from_before_the_clock_was_set_back_go_first(self):
+        self.assertEqual([0, 0], [self.start(3 << 30, 0), self.stop()])
+        now = datetime.datetime.strptime(os.listdir(self.folder)[0][4:18], "%Y%m%d%H%M%S")
+        before, after = [self.folder / f"log_{now + datetime.timedelta(hours=hours):%Y%m%d%H%M%S}_.log.xz" for hours in (1, -1)]
+        for path in before, after:
+            path.write_bytes(bytes(60_000))
+        self.assertEqual(0, self.start(100_000, 0))
+        self.assertEqual([False, True], [before.exists(), after.exists()])
+
     def so_far(self):
         try:
             return b"".join(lzma.decompress(path.read_bytes()) if path.suffix == ".xz" else path.read_bytes() for path in self.folder.glob("*"))

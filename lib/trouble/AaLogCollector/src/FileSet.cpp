@@ -140,7 +140,12 @@ void FileSet::trim(u64 neededRoom) const
         std::min<u64>(settings_.maxDirSize, total + aaRoomIn(settings_.directory, UINT32_MAX)))
         return;
     print.dbg("%s: need to remove %ld bytes!", __func__, long(setSize()));
-    std::ranges::sort(files, {}, [](const SAaFileDirNode* file) { return std::string_view(file->name); });
+    // Logs with a later time than now are the oldest: the clock was set back after them.
+    const std::string future = "log_" + stamp(localNow() + 1);
+    std::ranges::sort(files, {}, [&](const SAaFileDirNode* file) {
+        const std::string_view name = file->name;
+        return std::pair(!name.starts_with("log_") || name < future, name);
+    });
     const bool hasBoth = settings_.has[Lines] && settings_.has[Traces];
     const char* const ownExtension = extensions[settings_.has[Lines] ? Lines : Traces];
     u64 removed = 0;
