@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import glob, io, lzma, os, re, resource, signal, subprocess, tarfile, zipfile
+import glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, unittest, zipfile
 
 from support.courier import Dialogue, dialogue, unpack, words
 from support.ids import *
@@ -74,6 +74,14 @@ class Protocol(SnapshotCase):
         self.stop()
         self.assertEqual(0, self.do("unregister", "prepare5"))
 
+    def test_callbacks_without_memory_cost_only_their_files(self):
+        self.do("before", "before2big")
+        self.addCleanup(self.do, "notbefore", "before2big")
+        self.offer("preparebig", "storebig", "deletebig", "good")
+        self.connect()
+        self.assertEqual([(FROZEN, 3), (OFFERED, 0, "/ram/deletebig", 9), (OFFERED, 1, "/ram/good", 4)],
+                         [self.freeze(2), self.store(1), self.store(0)])
+
     def test_selection_and_wrong_requests(self):
         names = [f"file{i}" for i in range(250)]
         self.offer(*names, priority=1)
@@ -143,6 +151,19 @@ class LogCommand(SnapshotCase):
         limit((0, before[1]))
         self.stop()  # the server announces itself again
         self.connect()
+
+    @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
+    @unittest.skipIf("/libasan." in text(f"/proc/{os.environ.get('QOX_CE_PID')}/maps"), "AddressSanitizer needs the memory")
+    def test_the_daemon_survives_a_snapshot_without_memory(self):
+        daemon = int(os.environ["QOX_CE_PID"])
+        memory = lambda *new: resource.prlimit(daemon, resource.RLIMIT_DATA, *new)
+        usual = memory()
+        self.addCleanup(memory, usual)
+        for spare in range(0, 8 << 20, 1 << 20):
+            memory((int(text(f"/proc/{daemon}/statm").split()[5]) * resource.getpagesize() + spare, usual[1]))
+            snapshot("runtime.zip")
+        memory(usual)
+        self.assertIn("runtime.zip", snapshot("runtime.zip"))
 
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():

@@ -25,7 +25,7 @@ std::string& calls = *new std::string;
 std::set<std::string>& callbackNames = *new std::set<std::string>;
 
 // The file's name decides what its callbacks do: "prepare5" fails with 5, "storehang" never returns from its
-// store callback.
+// store callback, "storebig" has no memory in it.
 int called(const std::string& callback, const std::string& name)
 {
     {
@@ -36,6 +36,8 @@ int called(const std::string& callback, const std::string& name)
         return 0;
     while (name.ends_with("hang"))
         pause();
+    if (name.ends_with("big"))
+        throw std::bad_alloc();
     return atoi(name.c_str() + callback.size());
 }
 

@@ -57,7 +57,11 @@ void aaTrbl::AaTrblCallPreSnapshotCb(u32 coverage)
         if (!std::ranges::count(callbacks().copy(), callback))
             continue;
         print.inf("%s(): Call preSnapshotCallback: %s", __func__, callback.name.c_str());
-        callback.function(coverage, callback.userData);
+        try {
+            callback.function(coverage, callback.userData);
+        } catch (const std::bad_alloc&) {
+            print.wrn("%s(): No memory for preSnapshotCallback: %s", __func__, callback.name.c_str());
+        }
     }
 }
 

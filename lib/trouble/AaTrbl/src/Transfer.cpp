@@ -12,9 +12,12 @@ constexpr SAaTrblFilePrepareResp refused{EAaTrblStatus_Error, 0}, noFiles{EAaTrb
 
 constinit thread_local bool isCollected = false; // for the file whose delete callback runs
 
+// If the memory is too short for a file, the snapshot goes on without it.
 int call(TAaTrblFileCb callback, const File& file)
-{
+try {
     return callback(file->logicalName.c_str(), file->userData);
+} catch (const std::bad_alloc&) {
+    return AATRBL_CB_NOT_READY;
 }
 
 SAaTrblFileStoreResp offer(const SAaTrblFileRecord& file, bool isLast)

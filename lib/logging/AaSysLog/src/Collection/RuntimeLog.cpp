@@ -62,7 +62,7 @@ struct DomainCopy {
 };
 
 bool collectDomainRuntimeLog(u32 domain, SAaSysLogBuffer& buffer, const std::string& path, u32 size)
-{
+try {
     const TextFile::Type type = TextFile::typeOf(path);
     TextFile file(path, type);
     if (!file) {
@@ -89,6 +89,9 @@ bool collectDomainRuntimeLog(u32 domain, SAaSysLogBuffer& buffer, const std::str
     }
     selfPrint(Err, "%s: Can not close file %s. filetype=%i, %u bytes wrote", "closeFile", path.c_str(), type,
               file.bytesWritten());
+    selfPrint(Err, "%s Error during runtime log collection", __func__);
+    return false;
+} catch (const std::bad_alloc&) { // the copy of a log is large
     selfPrint(Err, "%s Error during runtime log collection", __func__);
     return false;
 }
