@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, unittest, zipfile
+import contextlib, glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, unittest, zipfile
 
 from support.courier import Dialogue, dialogue, unpack, words
 from support.ids import *
@@ -225,6 +225,26 @@ class LogCommand(SnapshotCase):
         copy = here("/ram/1011_dumps.tar")
         self.assertGreater(copy.stat().st_size, 2 << 20)
         copy.unlink()
+
+    def test_crash_dumps_that_do_not_fit_together_come_one_after_the_other(self):
+        ram, folder = here("/ram"), here("/ffs4/node_0x1011")
+        folder.mkdir(exist_ok=True)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4m", "small", ram], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", ram], check=True)
+        sizes = {f"{number:040}.core.xz": number for number in range(300)} | {"a.core.xz": 3 << 20, "b.core.xz": 1 << 20, "c.core.xz": 5 << 20}
+        for name, size in sizes.items():
+            (folder / name).write_bytes(os.urandom(size))
+        self.addCleanup((folder / "c.core.xz").unlink)  # larger than the volume
+        collected = {}
+        while files := snapshot("dumps.tar"):
+            with tarfile.open(fileobj=io.BytesIO(files["dumps.tar"])) as dumps:
+                collected |= {each.name: each.size for each in dumps}
+        self.assertEqual({("c.core.xz", 5 << 20)}, sizes.items() ^ collected.items())
+        self.assertEqual(["c.core.xz"], os.listdir(folder))
+        with contextlib.suppress(OSError):
+            (ram / "of_others").write_bytes(bytes(4 << 20))
+        self.assertEqual({}, snapshot("*.zip", "dumps.tar"))
+        self.assertEqual(["of_others"], [path.name for path in ram.iterdir() if path.is_file()])
 
     def test_options(self):
         self.offer("minor.txt")

@@ -3,6 +3,7 @@
 #include "AaTrbl.h"
 #include "AaTrblCollected.h"
 #include "AaFileHelpers.h"
+#include "AaNativePath.h"
 #include "CrashFiles.h"
 #include "AaErrorPrint.h"
 
@@ -57,6 +58,21 @@ static std::string storePath(const char* name, bool toStore)
     return path;
 }
 
+// Returns the paths of the smallest files that fit. After they have been collected, the next snapshot gets
+// the others. The archive takes up to half of the room in "/ram", because the collector may need the other
+// half for a copy; only a single file may take more.
+static std::vector<const char*> firstToCollect(std::vector<const SAaFileDirNode*>& cores)
+{
+    std::ranges::sort(cores, {}, [](auto* core) { return core->stat.size; });
+    const u64 room = aaRoomIn("/ram/", UINT64_MAX);
+    std::vector<const char*> paths;
+    u64 size = 0;
+    for (const SAaFileDirNode* core : cores)
+        if ((size += u64(core->stat.size)) <= (paths.empty() ? room : room / 2))
+            paths.push_back(core->path);
+    return paths;
+}
+
 static int AaErrorStoreCrashFile(const char* name, const void* userData)
 {
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
@@ -68,29 +84,34 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, result);
         return 1;
     }
-    std::vector<std::string> files;
-    for (const SAaFileDirNode* entry : list.all())
-        if (aaErrorIsCrashFile(entry->name))
-            files.emplace_back(entry->path);
-    if (files.empty()) {
+    std::vector<const SAaFileDirNode*> cores;
+    std::ranges::copy_if(list.all(), std::back_inserter(cores),
+                         [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
+    if (cores.empty()) {
         print.err("%s(): empty directory: %s", __func__, parameters->corePath);
         return 1;
     }
-    std::vector<const char*> items;
-    for (const std::string& file : files)
-        items.push_back(file.c_str());
     {
         const AaFilePrivacy privacy; // because of the cores; tar keeps the mode
         if (!AaFileStream(AaFileOpen(path.c_str(), "w")))
             return 1;
     }
-    i32 result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()), parameters->corePath);
+    std::vector<const char*> items = firstToCollect(cores);
+    i32 result = -1;
+    // tar refuses a long list of files, so try a shorter one.
+    while (!items.empty() && (result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()),
+                                                          parameters->corePath)) != 0)
+        items.resize(items.size() / 2);
     if (result != 0) {
         print.err("%s(): failed to create tar %s - EAaFileRet = %d", __func__, path.c_str(), result);
+        AaFileRemove(path.c_str()); // no delete callback follows
         return 1;
     }
     print.dbg("%s(): successfully created tar at store path %s", __func__, path.c_str());
-    archived = std::move(files);
+    if (items.size() < cores.size())
+        print.wrn("%s(): %zu of %zu crash files stay for the next snapshot", __func__,
+                  cores.size() - items.size(), cores.size());
+    archived.assign(items.begin(), items.end());
     return 0;
 }
 

@@ -147,8 +147,10 @@ EAaSysLogConfigureRetVal prepareAllDomains(const char* fileName, u32 size)
     else
         selfPrint(Inf, "%s: PrepareFullCoverageRuntimeLog succeeded zipFileName=%s", name, path.c_str());
     const i32 result = zip.close();
-    if (result != 0)
+    if (result != 0) {
         selfPrint(Wrn, "%s: Failed to close zip file: %s, reason: %d", name, path.c_str(), result);
+        removeFile(name, path);
+    }
     return result == 0 ? EAaSysLogConfigureRetVal_Ok : EAaSysLogConfigureRetVal_Failed;
 }
 

@@ -128,8 +128,10 @@ int AaSysLogStoreStartupLogFile(const char* name, const void*)
         selfPrint(Wrn, "Failed to collect all startup log files. Collected %d files and %d buffers.",
                   collected, expected);
     const i32 result = zip.close();
-    if (result != 0)
+    if (result != 0) {
         selfPrint(Err, "%s: Failed to close zip file: %s, reason: %d", __func__, path.c_str(), result);
+        removeFile(__func__, path);
+    }
     return result == 0 ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
 }
 

@@ -122,6 +122,8 @@ int storeCallback(const char* fileName, const void* opaque)
             addCommandOutput(archive);
         }
         result = AaZipClose(archive);
+        if (result != 0)
+            remove(storing, path);
     }
     if (result == 0)
         return AATRBL_CB_OK;
