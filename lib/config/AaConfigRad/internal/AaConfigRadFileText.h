@@ -13,7 +13,8 @@ public:
     bool isOpen() const { return stream_; }
     int error() const { return error_; } // errno of opening the file
     bool next();
-    bool wasReadWhole() const; // false if reading failed before the end
+    bool wasReadWhole() const; // false after a read error, or if a damaged line ended the reading
+    bool hasReadError() const; // the file itself may be undamaged
 
     bool isParameter() const { return kind_ == RadLine_Parameter || kind_ == RadLine_LastParameter; }
     u32 kind() const { return kind_; }

@@ -1,5 +1,6 @@
 #include "AaConfigRadFiles.h"
 #include "AaConfigTag.h"
+#include "AaFileStreams.h"
 #include "AaMem.h"
 #include "AaDescriptor.h"
 #include "ConfigNode.h"
@@ -96,6 +97,16 @@ AA_CHILD(radEdit)
     printf("%u\n", aaConfigRadRemoveParamsFromFile(values, 2, 1));
     AaConfigRadFreeStoreValueList(values);
     return 0;
+}
+
+AA_CHILD(radWriteOnBadDisk)
+{
+    startConfigApp();
+    aaConfigRadReadLine = [](char* buffer, u32 size, SAaFileStream* stream) {
+        dup2(AaDescriptor(open("/", O_RDONLY)).get(), fileno(stream->filePtr)); // its next read fails
+        return AaConfigRadReadLine(buffer, size, stream);
+    };
+    return int(write(1, 1));
 }
 
 // An observer of the "file ready" tag writes a file itself.
@@ -199,6 +210,16 @@ TEST(AaConfigRadFiles, ADamagedFileIsKeptBesideWhatCouldBeRead)
     edit.wait();
     EXPECT_EQ("0x10015 = 3\n# top\n0x10016 = 4\n0x10013 = 9\n", node.read("rom/swconfig.txt"));
     EXPECT_EQ(damaged, node.read("rom/swconfig.txt.bad"));
+}
+
+TEST(AaConfigRadFiles, AFileThatCannotBeReadWholeStaysAsItIs)
+{
+    ConfigNode node;
+    const std::string lines = "0x10015 = 3\n# " + std::string(100000, 'x') + "\n0x10016 = 4\n";
+    node.write("rom/swconfig_local.txt", lines);
+    node.startCe();
+    EXPECT_EQ(7, TestProcess("radWriteOnBadDisk").wait());
+    EXPECT_TRUE(node.read("rom/swconfig_local.txt") == lines);
 }
 
 TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart)

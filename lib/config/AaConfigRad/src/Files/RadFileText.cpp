@@ -28,3 +28,8 @@ bool RadFile::wasReadWhole() const
 {
     return size_ >= 0 && AaFileTell(stream_) >= size_;
 }
+
+bool RadFile::hasReadError() const
+{
+    return aaFileHasFailed(stream_);
+}

@@ -95,6 +95,12 @@ u32 removeFile(const char* function, const char* path)
     return Ok;
 }
 
+// Returns whether what was read may replace the file. Keeps a copy of a damaged file.
+bool mayReplace(const RadFile& file, const std::string& native)
+{
+    return !file.hasReadError() && (file.wasReadWhole() || aaConfigKeepDamaged(native));
+}
+
 // Removes each parameter line for which drop(key) returns true.
 template <class Drop>
 u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& changed)
@@ -117,7 +123,7 @@ u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& ch
             else if (file.kind() != RadLine_Error)
                 writeLine(text, file.line());
         }
-        if (!file.wasReadWhole() && !aaConfigKeepDamaged(native))
+        if (!mayReplace(file, native))
             return Failure;
     }
     if (!changed)
@@ -184,7 +190,7 @@ bool rewriteWith(const char* function, const char* path, SStoreValueList* list, 
         print.inf("%s: File '%s' will be created", function, path);
     }
     const std::string text = mergedLines(file, list);
-    if (exists && !file.wasReadWhole() && !aaConfigKeepDamaged(native))
+    if (exists && !mayReplace(file, native))
         return false;
     print.dbg("%s: Old parameters read to buffer", function);
     const int error = native.empty() ? ENOENT : aaSafeFileWrite(native, text, aaConfigFileOwner());
