@@ -84,7 +84,8 @@ private:
     u16 m_level = 0;
 };
 
-/* Parses one document. The caller owns the tree. */
+/* Parses one document. The caller owns the tree. If there is not enough memory for it, the result is NULL and
+   errno is ENOMEM: the document may be undamaged. */
 class AA_CLASS AaGpuXmlParser {
 public:
     explicit AaGpuXmlParser(unsigned unused = 0);

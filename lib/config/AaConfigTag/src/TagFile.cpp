@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string_view>
 
 namespace {
@@ -195,7 +196,7 @@ void readFile(const char* path, Parse&& parse)
 } // namespace
 
 TagFileState aaTagFileParse(const char* path, TagList& tags)
-{
+try {
     constexpr const char* function = "AaConfigTagParseFile";
     std::string text;
     const int error = path && path[0] ? readFileData(path, text) : ENOENT;
@@ -219,6 +220,9 @@ TagFileState aaTagFileParse(const char* path, TagList& tags)
             tags.push_back(tag);
     }
     return TagFileState::Read;
+} catch (const std::bad_alloc&) {
+    tags.clear();
+    return TagFileState::Unreadable;
 }
 
 bool aaTagNameCanBeWritten(const char* name)

@@ -9,7 +9,7 @@ using TagList = std::vector<SAaConfigTagData>; // in the order of the file
 enum class TagFileState {
     Read,
     Missing,    // or empty
-    Unreadable, // exists but cannot be read, so it may contain tags
+    Unreadable, // exists but cannot be read, or memory is short, so it may contain tags
     Unparsable
 };
 TagFileState aaTagFileParse(const char* path, TagList& tags);

@@ -1,6 +1,8 @@
 #include "TagXml.h"
 #include "AaXml.h"
+#include <cerrno>
 #include <memory>
+#include <new>
 
 static AaGpuXmlNode* findChild(AaGpuXmlNode& node, const char* name)
 {
@@ -19,7 +21,10 @@ static std::optional<std::string> attribute(AaGpuXmlNode& node, const char* name
 bool aaTagXmlRead(const std::string& text, std::vector<TagElement>& elements)
 {
     AaGpuXmlParser parser;
+    errno = 0;
     const std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text));
+    if (!document && errno == ENOMEM)
+        throw std::bad_alloc();
     if (!document)
         return false;
     AaGpuXmlNode* config = findChild(*document, "config");

@@ -3,7 +3,10 @@
 #include "AaWire.h"
 #include "TestProcess.h"
 #include <cstring>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace {
 
@@ -52,6 +55,29 @@ TEST(AaConfigTagFile, ReadsAnyLayoutAndSkipsWhatIsNoTag)
         EXPECT_EQ(c.state, aaTagFileParse(path.c_str(), tags)) << c.text;
         EXPECT_EQ(c.tags, shown(tags)) << c.text;
     }
+}
+
+TEST(AaConfigTagFile, AFileIsNotTakenForDamagedWhenMemoryIsShort)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizer ends a process that is out of memory";
+#endif
+    TestNodeName node;
+    const std::string path = node.folder() + "/tags.xml";
+    std::string text = "<config>";
+    while (text.size() < 2 << 20)
+        text += "<a/>";
+    ASSERT_EQ(0, aaSafeFileWrite(path, text + "</config>"));
+    rlimit before;
+    getrlimit(RLIMIT_AS, &before);
+    u64 pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit little = {pages * u64(getpagesize()) + (24 << 20), before.rlim_max}; // enough for the text
+    setrlimit(RLIMIT_AS, &little);
+    TagList tags;
+    const TagFileState state = aaTagFileParse(path.c_str(), tags);
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_EQ(TagFileState::Unreadable, state);
 }
 
 TEST(AaConfigTagFile, GivesBackWhatItWrites)

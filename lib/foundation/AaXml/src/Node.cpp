@@ -1,17 +1,16 @@
 #include "AaXml.h"
 
-#include <vector>
-
-// Destroys the tree level by level, because recursion could overflow the stack.
+// Destroys the tree level by level, because recursion could overflow the stack. Allocates nothing, because
+// the parser destroys the tree when memory is short.
 AaGpuXmlNode::~AaGpuXmlNode()
 {
-    std::vector<AaGpuXmlNode*> doomed(m_children.begin(), m_children.end());
-    AaGpuXmlClearChildren();
+    Children doomed;
+    doomed.swap(m_children);
     while (!doomed.empty()) {
-        AaGpuXmlNode* node = doomed.back();
-        doomed.pop_back();
-        doomed.insert(doomed.end(), node->m_children.begin(), node->m_children.end());
-        node->AaGpuXmlClearChildren();
+        AaGpuXmlNode* node = doomed.front();
+        doomed.pop_front();
+        doomed.splice(doomed.end(), node->m_children);
+        node->m_parent = nullptr;
         delete node;
     }
     AaGpuXmlCleanUpRelations();

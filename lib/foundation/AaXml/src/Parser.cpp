@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <memory>
 #include <string_view>
 
@@ -135,6 +136,7 @@ try {
     return m_lastResult == AA_GPU_XML_SUCCESS ? document.release() : nullptr;
 } catch (const std::exception& e) { // out of memory
     illegal("AaGpuXmlParse(void) %s", e.what());
+    errno = ENOMEM;
     return nullptr;
 }
 
