@@ -114,7 +114,10 @@ static sem_t* openSystemSemaphore(const char* full, u32 value)
     constexpr mode_t mode = 0660; // not readable for other users, who could then take its posts
     aaTakeName(
         path, [&] { return (sem = sem_open(full, 0)) != SEM_FAILED; },
-        [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, mode, value)) != SEM_FAILED; });
+        [&] { // the creator's umask may have taken the group's rights
+            return (sem = sem_open(full, O_CREAT | O_EXCL, mode, value)) != SEM_FAILED &&
+                   chmod(path, mode) == 0;
+        });
     return sem;
 }
 

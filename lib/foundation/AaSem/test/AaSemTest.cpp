@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -29,9 +30,12 @@ TEST(AaSem, NamedSemaphoreIsSharedByTheNode)
 {
     TestNodeName node;
     SAaSem* sem;
+    umask(0022);
     AaSemCreateNamedC(&sem, "test", 0);
     const std::string file = "/dev/shm/sem.qox-test-" + std::to_string(getuid()) + "-" + node.name();
-    EXPECT_EQ(0, access(file.c_str(), F_OK));
+    struct stat status {};
+    EXPECT_EQ(0, stat(file.c_str(), &status));
+    EXPECT_EQ(0660u, status.st_mode & ACCESSPERMS); // other users' processes in the node's group may open it
     TestProcess poster("semPoster");
     AaSemWait(sem);
     EXPECT_EQ(0, poster.wait());

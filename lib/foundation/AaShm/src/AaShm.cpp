@@ -70,8 +70,11 @@ static void printNames(const char* caller, const ObjectName& full, const char* n
 static int findObject(const ObjectName& full, bool create = false)
 {
     int fd = -1;
-    const auto open = [&](int flags) { return (fd = shm_open(full.text, O_RDWR | flags, 0770)) >= 0; };
-    const auto make = [&] { return create ? open(O_CREAT | O_EXCL) : (errno = ENOENT, false); };
+    constexpr mode_t mode = 0770;
+    const auto open = [&](int flags) { return (fd = shm_open(full.text, O_RDWR | flags, mode)) >= 0; };
+    const auto make = [&] { // the creator's umask may have taken the group's rights
+        return create ? open(O_CREAT | O_EXCL) && fchmod(fd, mode) == 0 : (errno = ENOENT, false);
+    };
     aaTakeName(
         full.path, [&] { return open(0); }, make);
     return fd;

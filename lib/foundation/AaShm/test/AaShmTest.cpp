@@ -108,8 +108,12 @@ TEST(AaShm, ObjectsBelongToTheNode)
     TestNodeName node;
     EXPECT_EQ(nullptr, OpenAndMapShmObj("TEST_OBJECT", 100));
     EXPECT_EQ(0u, CheckIfShmObjExist("TEST_OBJECT"));
+    umask(0022);
     const i32 fd = CreateShmObj("TEST_OBJECT", 100);
     ASSERT_LE(0, fd);
+    struct stat status;
+    fstat(fd, &status);
+    EXPECT_EQ(0770u, status.st_mode & ACCESSPERMS); // other users' processes in the node's group may open it
     close(fd);
     char* name = GetShmObjName("TEST_OBJECT");
     EXPECT_EQ("QOX-TEST_OBJECT-" + std::to_string(getuid()) + "-" + node.name(), name);
