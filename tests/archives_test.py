@@ -403,6 +403,8 @@ class Tar(FileTest):
             tar.addfile(member)
         put("/ffs/config/x", b"changed")
         self.assertEqual((0, 0), (self.files.AaFileTarExtract("/ffs/link", "/ram/base"), self.files.AaFileCopyDirExt("/ram/base", "/ram/copy")))
+        put("/ffs/new/y")
+        self.assertEqual((0, b"text"), (self.files.AaFileCopyDir("/ffs/new", "/ram/base/config/new"), get("/ffs/config/new/y")))
         for folder in "/ram/base", "/ram/copy":
             self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", folder))
         # One archive's link must not lead the files of the next archive out of the folder.

@@ -12,6 +12,8 @@ bool aaFileIsFiletype(const char* path, AaFileType type); // links are not follo
 i64 aaFileGetDirSize(const char* path);
 EAaFileRet aaFileConvertStat(const struct stat* native, SAaFileStat* stat);
 bool aaFileIsSeekInVolumePossible(const char* path);
+// Like AaFileCopyDir, but writes no file that a link of an archive leads out of the destination's volume.
+EAaFileRet aaFileCopyDirForPeer(const char* source, const char* destination);
 // True if the file is on the encrypted volume. Such a file does not support AaFileSeek, is larger than its
 // content, and its native stream contains encrypted bytes.
 bool aaFileIsEncrypted(const char* path);

@@ -17,6 +17,7 @@ namespace {
 // The source or the destination of a copy.
 struct End {
     const char* path;
+    bool isForPeer = false; // no link of an archive may lead a file out of the volume
     AaFilePlace place;
     std::string native;
 
@@ -102,7 +103,7 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
 }
 
 // Copies from the last entry to the first, so that a directory comes before its contents. A failed change of
-// the owner never hides a failed copy. No file is written outside the volume through a link from an archive.
+// the owner never hides a failed copy.
 EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const End& source,
                        const End& destination, bool preserve, EAaFileRet result)
 {
@@ -120,11 +121,12 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
             print.wrn("%s(): %s is not a regular file and is not copied", function, from.c_str());
             continue;
         }
-        const EAaFileRet step =
-            S_ISDIR(mode) ? createDirectoryNode(to.c_str(), entry->stat, preserve)
-            : S_ISREG(mode) && !volume.holds(to.substr(std::strlen(destination.place.mountPath)))
-                ? EAaFileRet_Error
-                : copyTo(destination, from.c_str(), to.c_str(), entry->stat, preserve);
+        const bool isRefused = destination.isForPeer && S_ISREG(mode) &&
+                               !volume.holds(to.substr(std::strlen(destination.place.mountPath)));
+        const EAaFileRet step = S_ISDIR(mode) ? createDirectoryNode(to.c_str(), entry->stat, preserve)
+                                : isRefused
+                                    ? EAaFileRet_Error
+                                    : copyTo(destination, from.c_str(), to.c_str(), entry->stat, preserve);
         if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
             result = result ? result : step;
         else if (S_ISDIR(mode))
@@ -184,15 +186,15 @@ const char* orInvalid(const char* path)
     return path ? path : "INVALID";
 }
 
-EAaFileRet traced(const char* function, const char* source, const char* destination, auto copy, auto... flags)
+EAaFileRet traced(const char* function, const char* source, const End& destination, auto copy, auto... flags)
 {
     const AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\"", function, orInvalid(source),
-              orInvalid(destination));
-    const EAaFileRet result = copy({source}, {destination}, flags...);
+              orInvalid(destination.path));
+    const EAaFileRet result = copy({source}, destination, flags...);
     traceCallstack(function);
     print.dbg("%s() [EXIT]: %s src \"%s\", dst \"%s\", rc = %d ", function, outcome(result == EAaFileRet_Ok),
-              orInvalid(source), orInvalid(destination), result);
+              orInvalid(source), orInvalid(destination.path), result);
     return result;
 }
 
@@ -200,22 +202,27 @@ EAaFileRet traced(const char* function, const char* source, const char* destinat
 
 EAaFileRet AaFileCopy(const char* source, const char* destination)
 {
-    return traced(__func__, source, destination, aaFileCopy, false);
+    return traced(__func__, source, {destination}, aaFileCopy, false);
 }
 
 EAaFileRet AaFileCopyPreserve(const char* source, const char* destination)
 {
-    return traced(__func__, source, destination, aaFileCopy, true);
+    return traced(__func__, source, {destination}, aaFileCopy, true);
 }
 
 EAaFileRet AaFileCopyDir(const char* source, const char* destination)
 {
-    return traced(__func__, source, destination, aaFileCopyDir, false, false);
+    return traced(__func__, source, {destination}, aaFileCopyDir, false, false);
+}
+
+EAaFileRet aaFileCopyDirForPeer(const char* source, const char* destination)
+{
+    return traced("AaFileCopyDir", source, {destination, true}, aaFileCopyDir, false, false);
 }
 
 EAaFileRet AaFileCopyDirExt(const char* source, const char* destination)
 {
-    return traced(__func__, source, destination, aaFileCopyDir, true, false);
+    return traced(__func__, source, {destination}, aaFileCopyDir, true, false);
 }
 
 EAaFileRet AaFileCopyDirPreserve(const char* source, const char* destination, u32 copyAllItems)

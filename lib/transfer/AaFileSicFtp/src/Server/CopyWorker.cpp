@@ -1,5 +1,6 @@
 #include "CopyWorker.h"
 #include "AaFileCopy.h"
+#include "AaFileHelpers.h"
 
 namespace sicftp {
 
@@ -13,7 +14,7 @@ static Result copy(const CopyJob& job)
     // An archive may have brought a link since the request.
     const int result = aaTransferLeavesVolume(source) || aaTransferLeavesVolume(destination)
                            ? EAaFileRet_Error
-                       : job.isDirectory ? AaFileCopyDir(source, destination)
+                       : job.isDirectory ? aaFileCopyDirForPeer(source, destination)
                                          : AaFileCopy(source, destination);
     if (result == EAaFileRet_Ok || (job.isDirectory && result == EAaFileRet_AlreadyExists))
         return EAaFileSicFtpRet_OK;
