@@ -109,9 +109,15 @@ Extraction::Outcome Extraction::extractMember() const
         return MemberFailed;
     }
     const Outcome outcome = store(name, information.size_filename);
-    if (unzCloseCurrentFile(archive))
-        print.wrn("%s: OUT FAILED in unzCloseCurrentFile srcFile=%s", function, archivePath);
-    return outcome;
+    if (unzCloseCurrentFile(archive) == UNZ_OK)
+        return outcome;
+    print.wrn("%s: OUT FAILED in unzCloseCurrentFile srcFile=%s", function, archivePath);
+    // A wrong checksum is only a warning. But if a member is larger than its size field can hold, minizip may
+    // have read only the first 4 GiB.
+    if (information.uncompressed_size != UINT32_MAX)
+        return outcome;
+    AaFileRemove((std::string(directory) + name).c_str());
+    return MemberFailed;
 }
 
 bool Extraction::extractAll() const
