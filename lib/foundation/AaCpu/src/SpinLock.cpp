@@ -1,4 +1,5 @@
 #include "AaCpu.h"
+#include "AaYieldUntil.h"
 
 #include <unistd.h>
 
@@ -64,8 +65,7 @@ class Guard64 {
 public:
     explicit Guard64(SAaCpuAtomic64* atomic) : lock_(&atomic->lock)
     {
-        while (!AaCpuSpinLockTryLock(lock_))
-            AaCpuYield();
+        aaYieldUntil([this] { return AaCpuSpinLockTryLock(lock_) != 0; });
     }
     ~Guard64() { AaCpuSpinLockUnlock(lock_); }
 

@@ -1,6 +1,7 @@
 #include "AaCpu.h"
 #include "AaOwnName.h"
 #include "AaSeverity.h"
+#include "AaYieldUntil.h"
 #include "Report.h"
 
 #include <cerrno>
@@ -8,7 +9,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <thread>
 #include <unistd.h>
 
 #define FILE_NAME "AaSem"
@@ -150,12 +150,7 @@ void AaSemDestroy(SAaSem* sem)
         aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Destroy, sem, sem->name);
     // Wait until no thread is inside AaSemPost: the one whose post woke the caller may still be there.
-    while (AaCpuAtomicRead32(&sem->postsInProgress) >= 1) {
-        if (AaCpuAffinityGetOwnEeCoreCount() < 2)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        else
-            AaCpuYield();
-    }
+    aaYieldUntil([sem] { return AaCpuAtomicRead32(&sem->postsInProgress) < 1; });
     if (sem->name != nullptr) {
         if (sem_close(sem->sem) != 0)
             AaSemCheckErrno(errno);

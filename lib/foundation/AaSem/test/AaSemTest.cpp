@@ -1,3 +1,4 @@
+#include "AaCpu.h"
 #include "AaError.h"
 #include "AaFormerProgram.h"
 #include "AaGuards.h"
@@ -10,6 +11,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -48,6 +50,36 @@ TEST(AaSem, NamedSemaphoreIsSharedByTheNode)
     AaSemDestroy(sem);
     AaSemUnlink(std::string(63, 'n').c_str());
     EXPECT_DEATH(AaSemCreateNamedC(&sem, std::string(64, 'n').c_str(), 1), "");
+}
+
+// Both threads have the same processor. A post wakes the urgent thread at once, so the other one can finish
+// only while the urgent thread sleeps.
+TEST(AaSem, AnUrgentThreadWaitsForALessUrgentOne)
+{
+    SAaSem* sem;
+    SAaCpuAtomic64 counter = {};
+    AaCpuSpinLockInit(&counter.lock);
+    const auto start = [](int priority, std::function<void()> work) {
+        return std::thread([=] {
+            const u32 all = AaCpuAffinityGetCoreMask(0);
+            const sched_param parameters{priority};
+            AaCpuAffinitySetCoreMask(0, all & -all);
+            pthread_setschedparam(pthread_self(), SCHED_FIFO, &parameters); // refused to some users
+            work();
+        });
+    };
+    const std::function<void()> cases[][2] = {
+        {[&] { AaSemDestroy(sem); }, [&] { AaSemPost(sem); }},
+        {[&] { AaCpuAtomicInc64(&counter), AaSemDestroy(sem); },
+         [&] { AaCpuSpinLockTryLock(&counter.lock), AaSemPost(sem), AaCpuSpinLockUnlock(&counter.lock); }}};
+    for (const auto& [urgent, other] : cases) {
+        AaSemCreateC(&sem, 0);
+        std::thread first = start(2, [&] { AaSemWait(sem), urgent(); });
+        usleep(10000); // until it waits
+        start(1, other).join();
+        first.join();
+    }
+    EXPECT_EQ(1, AaCpuAtomicRead64(&counter));
 }
 
 TEST(AaSem, WriterGoesBeforeNewReaders)

@@ -5,9 +5,9 @@
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
+#include "AaYieldUntil.h"
 #include "Print.h"
 #include <algorithm>
-#include <thread>
 
 namespace {
 
@@ -120,8 +120,7 @@ void AaSysComStatsDisable()
     isCounting = false;
     if (!AaSysComEventListenerStatisticRemove(AaSysComStatisticListener))
         statisticsPrint.err("%s: Failed to remove statistic listener.", function);
-    while (countingThreads)
-        std::this_thread::yield();
+    aaYieldUntil([] { return countingThreads == 0; });
     std::for_each(std::begin(counters), std::end(counters), AaGpuCountFree);
     statisticsPrint.inf("%s: Disabled AaSysCom statistics.", function);
 }
