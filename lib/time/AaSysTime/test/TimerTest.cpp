@@ -217,9 +217,18 @@ TEST_F(TimerTest, AMessageWithANewOwnerIsNotSent)
     EXPECT_EQ(~0u, receive(1000).number);
 }
 
-TEST_F(TimerTest, AReceiverThatDoesNotReadMissesPeriods)
+TEST_F(TimerTest, OnlyAReceiverThatDoesNotReadMissesPeriods)
 {
     TestUser user;
+    std::vector<TAaSysTimerId> together(3000);
+    for (TAaSysTimerId& id : together)
+        ASSERT_EQ(0u, AaSysTimermCreate(&id, 200000, 60000000, expiryMessage(user.address())));
+    usleep(300000); // until all have expired
+    for (const TAaSysTimerId id : together) {
+        ASSERT_NE(~0u, receive(1000000).number);
+        ASSERT_EQ(0u, AaSysTimerDelete(id));
+    }
+
     for (int i = 0; i < 500; ++i)
         AaSysComMsgSendC(expiryId + 1, nullptr, 0, user.address(), user.address(), 0);
     void* message = AaSysComMsgCreate(expiryId, 20000, user.address());

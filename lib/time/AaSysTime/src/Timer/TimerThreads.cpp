@@ -9,6 +9,7 @@
 #include "AaSysTimePrint.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimer.h"
+#include "IPC.h"
 #include "TimerTable.h"
 #include <atomic>
 #include <cerrno>
@@ -94,9 +95,10 @@ void serveMessage(TAaSysTimerId id)
         owner = AaSysComMsgGetOwner(work.message);
         creator = work.owner;
         if (owner == creator && !timer->oneShot()) {
-            // A stuck EU must not fill the message pool with periodic messages.
-            if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message),
-                                AaSysComMsgGetPayloadSize(work.message)))
+            // A stuck EU must not fill the message pool with periodic messages. But all timers of an EU may
+            // expire together. Each has a message that the EU owns, so that many may be unread.
+            if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message), AaSysComMsgGetPayloadSize(work.message),
+                                IPC_msgQueueOwnedLengthGet(creator)))
                 message = AaSysComMsgCreateCopy(work.message);
         } else {
             done = aaTimerTable.remove(timer);
