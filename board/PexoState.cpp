@@ -123,7 +123,8 @@ Values readValues(const std::string& name)
 {
     Values values;
     std::string text;
-    readFile(stateFile(name), text);
+    const int result = readFile(stateFile(name), text);
+    values.error = result == -ENOENT ? 0 : result;
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);)
         if (size_t equals = line.find('='); equals != std::string::npos)
@@ -133,6 +134,8 @@ Values readValues(const std::string& name)
 
 int writeValues(const std::string& name, const Values& values)
 {
+    if (values.error)
+        return values.error;
     std::string text;
     for (auto& [key, value] : values)
         text += key + "=" + value + "\n";

@@ -16,9 +16,12 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile =
 int appendLine(const std::string& path, const std::string& line);
 
 // Lines "key=value" of a file in the state folder.
-using Values = std::map<std::string, std::string>;
+struct Values : std::map<std::string, std::string> {
+    using map::map;
+    int error = 0; // -errno if the file exists but could not be read
+};
 Values readValues(const std::string& name);
-int writeValues(const std::string& name, const Values& values);
+int writeValues(const std::string& name, const Values& values); // fails if values could not be read
 int setValue(const std::string& name, const std::string& key, const std::string& value);
 
 // Held while a thread of any process changes the board's files.

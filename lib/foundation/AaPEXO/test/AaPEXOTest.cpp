@@ -196,6 +196,15 @@ TEST_F(PexoTest, PasswordsFollowThePolicy)
     EXPECT_EQ(1u, first);
 }
 
+TEST_F(PexoTest, SettingsThatCannotBeReadAreNotReplaced)
+{
+    const std::filesystem::path folder = std::string(getenv("PEXO_STATE")) + "/auth";
+    std::filesystem::create_directories(folder);
+    std::filesystem::create_symlink("settings", folder / "settings"); // a link to itself
+    EXPECT_NE(0, AaPEXO_password_changeHistoryLen(2));
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / "settings"));
+}
+
 TEST_F(PexoTest, ProcessDumpsAreTakenOnTheirOccasions)
 {
     const std::string kept = node_.folder() + "/pexo/procdumps",
