@@ -18,9 +18,8 @@ void aaSysComSetPingDue(u64 nanoseconds);
 // which has payloadSize bytes. Unread messages may take a sixteenth of an empty pool, a 64th of a pool that
 // is half free, and a 256th if a quarter is free, so that several stuck EUs cannot fill the pool together.
 // Each unread message is counted with the size of the next one. While less than a sixteenth of the pool is in
-// use, the result is always true. An EU that has read everything gets the next message. The first `expected`
-// unread messages are not counted.
-bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256, u32 expected = 0);
+// use, the result is always true. An EU that has read everything gets the next message.
+bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256);
 // Waits while reader has too many unread messages. Functions that send to a service call this before they
 // take a lock. So applications that call them too fast cannot fill the pool.
 void aaSysComPaceCaller(TAaSysComSicad reader);

@@ -224,10 +224,8 @@ TEST_F(TimerTest, OnlyAReceiverThatDoesNotReadMissesPeriods)
     for (TAaSysTimerId& id : together)
         ASSERT_EQ(0u, AaSysTimermCreate(&id, 200000, 60000000, expiryMessage(user.address())));
     usleep(300000); // until all have expired
-    for (const TAaSysTimerId id : together) {
+    for (size_t i = 0; i < together.size(); ++i)
         ASSERT_NE(~0u, receive(1000000).number);
-        ASSERT_EQ(0u, AaSysTimerDelete(id));
-    }
 
     for (int i = 0; i < 500; ++i)
         AaSysComMsgSendC(expiryId + 1, nullptr, 0, user.address(), user.address(), 0);
@@ -242,11 +240,14 @@ TEST_F(TimerTest, OnlyAReceiverThatDoesNotReadMissesPeriods)
     AaSysComMsgDestroy(&first);
     while (monotonicUs() < end)
         usleep(1000);
+    EXPECT_GT(50u, AaSysComGetIpcMessagePoolUsage());
     while (void* next = AaSysComMsgReceive(0))
         AaSysComMsgDestroy(&next);
     EXPECT_NE(~0u, receive(5000000).number); // the timer continues
     ASSERT_EQ(message, AaSysTimermDelete(id));
     AaSysComMsgDestroy(&message);
+    for (const TAaSysTimerId other : together)
+        ASSERT_EQ(0u, AaSysTimerDelete(other));
 }
 
 TEST_F(TimerTest, CallbacksGetTheBlockAsItWas)

@@ -61,10 +61,9 @@ void aaSysComSetPingDue(u64 interval)
     waitsUntil = interval ? aaNow() + interval : UINT64_MAX;
 }
 
-bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize, u32 expected)
+bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
 {
-    const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255);
-    const u64 unread = (std::max(unreadBy(receiver), expected) - expected) * next;
+    const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver) * next;
     const u64 total = u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
     // The same as free * free / total / 16 >= unread, but without adding up the free memory.
     const double needed = 4 * std::sqrt(double(unread) * double(total));

@@ -9,7 +9,6 @@
 #include "AaSysTimePrint.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimer.h"
-#include "IPC.h"
 #include "TimerTable.h"
 #include <atomic>
 #include <cerrno>
@@ -96,9 +95,10 @@ void serveMessage(TAaSysTimerId id)
         creator = work.owner;
         if (owner == creator && !timer->oneShot()) {
             // A stuck EU must not fill the message pool with periodic messages. But all timers of an EU may
-            // expire together. Each has a message that the EU owns, so that many may be unread.
-            if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message), AaSysComMsgGetPayloadSize(work.message),
-                                IPC_msgQueueOwnedLengthGet(creator)))
+            // expire together, so any number may be unread while less than a quarter of the pool is in use.
+            if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message),
+                                AaSysComMsgGetPayloadSize(work.message)) ||
+                AaSysComGetIpcMessagePoolUsage() < 25)
                 message = AaSysComMsgCreateCopy(work.message);
         } else {
             done = aaTimerTable.remove(timer);
