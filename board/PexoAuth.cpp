@@ -228,6 +228,8 @@ i32 pexo_auth_reset_user_password(const char* user)
     if (lock.result())
         return lock.result();
     Values first = readValues(firstPasswords);
+    if (first.error)
+        return first.error;
     auto entry = first.find(user);
     if (entry == first.end())
         return accountOf(user) ? 0 : PEXO_ENOUSER;

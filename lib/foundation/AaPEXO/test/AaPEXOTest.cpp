@@ -200,8 +200,10 @@ TEST_F(PexoTest, SettingsThatCannotBeReadAreNotReplaced)
 {
     const std::filesystem::path folder = std::string(getenv("PEXO_STATE")) + "/auth";
     std::filesystem::create_directories(folder);
-    std::filesystem::create_symlink("settings", folder / "settings"); // a link to itself
+    for (const char* name : {"settings", "first"})
+        std::filesystem::create_symlink(name, folder / name); // a link to itself
     EXPECT_NE(0, AaPEXO_password_changeHistoryLen(2));
+    EXPECT_NE(0, AaPEXO_password_reset("daemon"));
     EXPECT_TRUE(std::filesystem::is_symlink(folder / "settings"));
 }
 
