@@ -159,6 +159,11 @@ class LogCommand(SnapshotCase):
         memory = lambda *new: resource.prlimit(daemon, resource.RLIMIT_DATA, *new)
         usual = memory()
         self.addCleanup(memory, usual)
+        subprocess.run(["printing", "system", "1", "line"], check=True)
+        system_log = here("/rom/systemlog/sysRuntime/systemlog_1.log")
+        self.assertTrue(wait_for(system_log.exists))
+        with system_log.open("ab") as file:
+            file.write(bytes(4 << 20))
         for spare in range(0, 8 << 20, 1 << 20):
             memory((int(text(f"/proc/{daemon}/statm").split()[5]) * resource.getpagesize() + spare, usual[1]))
             snapshot("runtime.zip")

@@ -122,7 +122,7 @@ void performDeviceTimeout(u32 featureId)
 // The service goes on while the logs are compressed: closed files do not change, and the open ones are
 // copied.
 void runtimeHandle(zipFile container)
-{
+try {
     std::vector<SystemLogParts> logs;
     {
         SystemDeviceManager& manager = systemDeviceManager();
@@ -137,6 +137,8 @@ void runtimeHandle(zipFile container)
     }
     for (const SystemLogParts& log : logs)
         addSystemRuntimeLogToContainer(container, log);
+} catch (const std::bad_alloc&) { // the archive goes on without these logs
+    selfPrint(Err, "%s: No memory for the system logs", __func__);
 }
 
 void printActiveDevices()
