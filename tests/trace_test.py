@@ -265,10 +265,12 @@ class LogCollector(Case):
         self.assertEqual([0, 0], [self.start(3 << 30, 0), self.stop()])
         now = datetime.datetime.strptime(os.listdir(self.folder)[0][4:18], "%Y%m%d%H%M%S")
         before, after = [self.folder / f"log_{now + datetime.timedelta(hours=hours):%Y%m%d%H%M%S}_.log.xz" for hours in (1, -1)]
-        for path in before, after:
-            path.write_bytes(bytes(60_000))
-        self.assertEqual(0, self.start(100_000, 0))
-        self.assertEqual([False, True], [before.exists(), after.exists()])
+        for seconds in 3600, 0:  # 0: summer time has ended, and only the local time was set back
+            for path in before, after:
+                path.write_bytes(bytes(60_000))
+            os.utime(before, (time.time() + seconds,) * 2)
+            self.assertEqual([0, 0], [self.start(100_000, 0), self.stop()])
+            self.assertEqual([not seconds, bool(seconds)], [before.exists(), after.exists()])
 
     def so_far(self):
         try:

@@ -140,11 +140,11 @@ void FileSet::trim(u64 neededRoom) const
         std::min<u64>(settings_.maxDirSize, total + aaRoomIn(settings_.directory, UINT32_MAX)))
         return;
     print.dbg("%s: need to remove %ld bytes!", __func__, long(setSize()));
-    // Logs with a later time than now are the oldest: the clock was set back after them.
-    const std::string future = "log_" + stamp(localNow() + 1);
-    std::ranges::sort(files, {}, [&](const SAaFileDirNode* file) {
-        const std::string_view name = file->name;
-        return std::pair(!name.starts_with("log_") || name < future, name);
+    // Files that were written later than now are the oldest: the clock was set back after them. The names do
+    // not show this, because they contain the local time, which also goes back when summer time ends.
+    const i64 now = time(nullptr);
+    std::ranges::sort(files, {}, [now](const SAaFileDirNode* file) {
+        return std::pair(file->stat.modificationTime <= now, std::string_view(file->name));
     });
     const bool hasBoth = settings_.has[Lines] && settings_.has[Traces];
     const char* const ownExtension = extensions[settings_.has[Lines] ? Lines : Traces];
