@@ -31,7 +31,10 @@ if [ "$several" = 0 ]; then
     flock -w "$timeout" 9 || exit 1
 fi
 notify 4503 # started
-trap 'rm -f "$core.part"' EXIT # a full disk leaves no incomplete core
-head -c "${kib}K" | xz -1 >"$core.part"
-mv "$core.part" "$core"
+# A snapshot takes and deletes every file whose name contains "core.xz", so an incomplete core has another name.
+part=${core%core.xz}.part
+find "$folder" -name '*.part' -mmin +60 -delete || true # left by killed handlers
+trap 'rm -f "$part"' EXIT # a full disk leaves no incomplete core
+head -c "${kib}K" | xz -1 >"$part"
+mv "$part" "$core"
 notify 4504 # complete

@@ -3,7 +3,7 @@ import contextlib, glob, io, lzma, os, re, resource, signal, subprocess, sys, ta
 
 from support.courier import Dialogue, dialogue, unpack, words
 from support.ids import *
-from support.node import PATIENCE, run, text, wait_for
+from support.node import PATIENCE, TOP, run, text, wait_for
 from support.shell import PROMPT, Operator, ask, receive
 from support.snapshot import ERROR, FROZEN, LIST, LISTED, NO_FILES, OFFERED, PREPARE, PREPARED, SELECT, STOP, \
     STORE, STORED, Collector, SnapshotCase, snapshot
@@ -250,6 +250,22 @@ class LogCommand(SnapshotCase):
             (ram / "of_others").write_bytes(bytes(4 << 20))
         self.assertEqual({}, snapshot("*.zip", "dumps.tar"))
         self.assertEqual(["of_others"], [path.name for path in ram.iterdir() if path.is_file()])
+
+    def test_a_crash_dump_that_is_still_being_written_stays(self):
+        folder = here("/ffs4/node_0x1011")
+        folder.mkdir(exist_ok=True)
+        left = folder / "left.part"
+        left.touch()
+        os.utime(left, (0, 0))
+        core = os.urandom(1 << 20)
+        with subprocess.Popen([f"{TOP}/board/crashHandler.sh", "0x1011", "!bin!app", "1", "11", "0", "0", "5000", folder, "1", "5"],
+                              stdin=subprocess.PIPE) as handler:
+            handler.stdin.write(core)
+            self.assertTrue(wait_for(lambda: any(path.stat().st_size for path in folder.iterdir())))
+            self.assertEqual({}, snapshot("dumps.tar"))
+        with tarfile.open(fileobj=io.BytesIO(snapshot("dumps.tar")["dumps.tar"])) as dumps:
+            self.assertEqual([core], [lzma.decompress(dumps.extractfile(name).read()) for name in dumps.getnames()])
+        self.assertFalse(left.exists())
 
     def test_options(self):
         self.offer("minor.txt")
