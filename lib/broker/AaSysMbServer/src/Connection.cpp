@@ -1,9 +1,9 @@
 // Nodes that connect, restart and leave, and the node list.
 //
-// A connecting local broker repeats its indication every 2 s until it gets an answer. An indication after a
-// longer silence, or after the node has handed over its items, means that the node has restarted. Its records
-// are then removed, unless the indication is marked with aaMbChResumes. A new node gets its answer when the
-// first node list that contains it is published.
+// A connecting local broker repeats its indication every 2 s until it gets an answer. An indication after the
+// node has handed over its items, or after some of them and a longer silence, means that the node has
+// restarted. Its records are then removed, unless the indication is marked with aaMbChResumes. A new node
+// gets its answer when the first node list that contains it is published.
 //
 // After each indication the node hands over all its items. Records that are not among them are then removed.
 #include "AaConfigRad.h"
@@ -35,7 +35,9 @@ void AaMbServer::connect(const AaMbCommand& indication)
     if (node && !(node->syncChecked && header.ch == aaMbChResumes)) {
         const u64 ms =
             AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
-        const bool restarted = node->syncChecked || ms > nodeTimeoutMs_;
+        // A busy server reads repeated indications late, but a node without an answer sends nothing else.
+        const bool sentMore = node->received > 2; // than the last indication and this one
+        const bool restarted = node->syncChecked || (ms > nodeTimeoutMs_ && sentMore);
         print(
             dbg(),
             "%s: Indication after time=%u.%3.3us accepted as %s (timeout=%u.%3.3us), existing node=0x%04X %s",

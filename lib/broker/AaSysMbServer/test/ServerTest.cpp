@@ -13,6 +13,7 @@ namespace {
 constexpr TAaSysComNid farNid = 0x1012;
 constexpr TAaSysComSicad farClient = u32(farNid) << 16 | 0x777;
 constexpr TAaSysComCpid linkCpid = 0x650;
+constexpr u32 nodeTimeoutMs = 300;
 
 // This node is the master. The test is the link to a second node, and plays the local broker there.
 class ServerTest : public BrokerTest {
@@ -20,6 +21,7 @@ protected:
     ServerTest()
     {
         static const bool started = [] {
+            AaConfigTagSetU32("qox.service.aasysmb.node.timeout", nodeTimeoutMs);
             AaSysMbServerInit();
             return AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid) == 0;
         }();
@@ -265,6 +267,25 @@ TEST_F(ServerTest, ANodeThatRestartsDuringItsFirstHandoverStartsAnew)
     EXPECT_NE(std::string::npos, nextSorted(2).find("=newest"));
     publishFar(0x7249, "newer", EAaSysMbPublMode_KeptPerPublisher, aaMbAgentLocal);
     EXPECT_EQ("nothing", next(30000));
+}
+
+// The server may be busy for longer than the timeout before it reads a repeated indication.
+TEST_F(ServerTest, ALateIndicationMeansARestartOnlyIfTheNodeHasSentMore)
+{
+    TestUser me;
+    connectFar(AASYSMB_SYNC_NOTIF_MSG);
+    ASSERT_EQ(0u, AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, me.address(), EAaSysMbSubsMode_NewOnly,
+                                   EAaSysMbZone_Global));
+    passOn(me);
+    constexpr u32 longerUs = (nodeTimeoutMs + 1) * 1000;
+    usleep(longerUs);
+    connectFar(AASYSMB_SYNC_NOTIF_MSG);
+    subscribeFar(0x7261, 0, aaMbAgentLocal); // its list is lost
+    usleep(longerUs);
+    toServer(AASYSMB_RESET_IND_MSG, {aaMbAgentLocal, aaMbOperReturnStored, 0, 0,
+                                     u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, AASYSMB_SYNC_NOTIF_MSG, 0});
+    EXPECT_EQ("0C5E=", next().substr(0, 5));
+    EXPECT_EQ(8u, payload.size()); // without the node
 }
 
 TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
