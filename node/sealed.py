@@ -266,7 +266,8 @@ class Node:
 def connect(nodes):
     """Node 1 lives in the first network, with a bridge to one network for each further node."""
     run = lambda *words: subprocess.run(words, check=True)
-    run("ip", "link", "add", "lan", "type", "bridge")
+    # Without an address of its own, the bridge takes its ports' lowest one, which changes when they come and go.
+    run("ip", "link", "add", "lan", "address", "02:00:00:00:00:01", "type", "bridge")
     run("ip", "addr", "add", "10.0.0.1/24", "dev", "lan")
     run("ip", "link", "set", "lan", "up")
     for node in nodes[1:]:
