@@ -104,15 +104,19 @@ class Load(Case):
         self.assertEqual(count, self.node.call("drain", count, int(20e6 * PATIENCE)))
         sender.join()
 
-    def test_a_flood_for_a_slower_node_waits_in_its_socket(self):
+    def test_a_flood_for_a_slower_node_passes_but_delays_no_other_message_in_its_stream(self):
         stream, _ = self.server_route()
-        with NetworkWire(2) as wire, concurrent.futures.ThreadPoolExecutor() as thread:
+        with NetworkWire(2) as wire:
             wire.set(delay_ms=0.15)
             self.join(UDPCP)
-            arrived = thread.submit(self.other.call, "drain", 3000, int(20e6 * PATIENCE))
-            for number in range(3000):
-                stream.sendall(message(0x2004, int(self.other.caller.greeting), FAR_USER, words(number).ljust(4000, b"\0")))
-            self.assertEqual(3000, arrived.result())
+            receiver = int(self.other.caller.greeting)
+            stream.sendall(b"".join(message(0x2004, receiver, FAR_USER, words(number)) for number in range(3000)))
+            self.assertEqual(3000, self.other.call("drain", 3000, int(20e6 * PATIENCE)))
+            wire.set(delay_ms=1.5)
+            began = time.monotonic()
+            stream.sendall(message(0x2004, receiver, FAR_USER, bytes(1000)) * 12000 + self.good())
+            self.assertArrives(b"good")
+            self.assertLess(time.monotonic() - began, 5 * PATIENCE)
 
     def test_a_peer_that_reads_slowly_but_steadily_gets_all(self):
         peer, _ = self.server_route()

@@ -5,7 +5,6 @@
 // it charges or frees may leave the account one message too low, never too high.
 #pragma once
 #include "AaClock.h"
-#include <algorithm>
 #include <atomic>
 
 namespace AaRtos {
@@ -15,22 +14,14 @@ struct alignas(64) Account {
     std::atomic<i32> messages; // on their way
     std::atomic<i32> bytes;    // of the message pool
     std::atomic<i32> payloads; // bytes in the pool of large payloads
-    std::atomic<float> pace;   // about the load that the node takes in a quarter of a second
     std::atomic<bool> takes;   // the last message that left the account was delivered
     std::atomic<u64> since;    // the last delivery, or the beginning of the present backlog
 
-    // The number of messages, but a long one counts as up to nine.
-    static float loadOf(i32 messages, i32 bytes) { return float(messages) + float(bytes) / 8192; }
-    float load() const { return loadOf(messages, bytes); }
-    bool isSlow(u32 perSecond = 64) const { return pace < float(perSecond / 4); }
-
-    void take(i32 size = 0)
+    // The number of messages, but a long one counts as up to 17.
+    i32 load() const { return messages + bytes / 4096; }
+    void take()
     {
-        constexpr i64 quarter = aaSecond / 4;
-        const u64 now = aaNow();
-        const i64 pause = std::clamp<i64>(i64(now - since), 0, quarter / 2);
-        pace = pace - pace * float(pause) / quarter + loadOf(1, size);
-        since = now;
+        since = aaNow();
         takes = true;
     }
     void giveUp() { takes = false; }

@@ -83,16 +83,13 @@ void charge(void* sent, Account& account, u32 largePayload)
     if (largePayload != 0) [[unlikely]]
         account.payloads += i32(largePayload);
     account.bytes += message.mask + 1;
-    if (account.messages++ > 0)
-        return;
-    account.pace = std::max<float>(account.pace, 256); // until it is known
-    if (account.takes)
+    if (account.messages++ == 0 && account.takes)
         account.since = aaNow();
 }
 
 void returnCharge(Message& message)
 {
-    accountIn(message).take(message.mask + 1);
+    accountIn(message).take();
     clearCharge(message);
 }
 

@@ -27,26 +27,23 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 
 // The rule for messages that wait for other nodes, in queues of links and gateways or for an acknowledgement:
 //
-// - Senders wait while more is queued for a node than it takes in an eighth of a second, or than its share of
-//   the pool. The share is as much as is free beyond half of the pool: the first node that hangs gets a
-//   quarter of the pool, the next one an eighth.
-// - The last quarter of this queue is only for links, and for senders that have waited for an eighth of a
-//   second. So the flood of one sender does not hold up the others.
-// - Nobody waits for a node that has taken no message for three quarters of a second, or that takes fewer
-//   than 64 in a second. Its messages may fill its share. Further ones are dropped and recorded.
+// - A thread waits while 256 messages are queued for the node, but at most a quarter of a second. A long
+//   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for a second.
+// - Threads that never wait, such as those of gateways, may queue up to 4096.
+// - A node that hangs may use as much of the pool as is free beyond half of it: the first one a quarter, the
+//   next one an eighth. Other nodes may use the pool down to the reserve. But threads that never wait leave a
+//   fifth of this to others, so that links and gateways can still read messages for other nodes.
 //
-// Threads that must not wait may use the pool down to the reserve, if the node takes 256 messages in a
-// second. All messages on their way are counted (AaRTOSAccounts.h), so links and gateways need no limit for
-// their queues.
+// Further messages are dropped and recorded. So links and gateways need no limit for their queues.
+// AaRTOSAccounts.h counts the messages.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
 // message's payload object, or 0. The memory for these objects is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
-// For links that can make their peer wait: read no messages for this node while this is false, because the
-// node's senders wait. Always true for the own node, and for one that takes fewer than 64 messages in a
-// second. If messages for other nodes are in the same stream, they would wait, too, so this limit is then
-// 256.
-bool aaSysComMayPassOn(TAaSysComNid node, bool holdsUpOthers = true);
+// For a link whose socket brings messages for only one node: while this is false, leave them there, so that
+// their senders wait. Always true for the own node. The limit is twice as high as for threads that wait,
+// because those would otherwise take every free place before the link.
+bool aaSysComMayPassOn(TAaSysComNid node);
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

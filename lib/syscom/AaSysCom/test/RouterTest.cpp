@@ -242,18 +242,6 @@ TEST_F(Router, AMessageCountsOnlyForTheNodeThatItIsSentTo)
     EXPECT_TRUE(AaMessage::receive(0));
 }
 
-TEST_F(Router, LinksDontWaitForASlowNode)
-{
-    AaRtos::Account& node = AaRtos::accountOf(0x2011);
-    node.take();
-    node.messages += 1000;
-    for (const float perSecond : {100.f, 1000.f}) {
-        node.pace = perSecond / 4;
-        EXPECT_EQ(aaSysComMayPassOn(0x2011), perSecond == 100);
-    }
-    node.messages -= 1000;
-}
-
 TEST_F(Router, NewNodesReuseTheAccountsOfNodesThatAreNoLongerUsed)
 {
     const AaMessage waits = AaMessage::create(0x2001, 300, address());
@@ -327,13 +315,24 @@ AA_CHILD(sendOverASlowLink)
     aaSysComSetPingDue(aaSecond / 2);
     const bool isLate = timeOfSends(3 * count) > 2 * aaSecond && !isBusy();
     aaSysComSetPingDue(0);
+    AaRtos::Account& node = AaRtos::accountOf(there);
+    node.messages += 1000; // as if others sent faster than it reads
+    std::atomic<bool> isSent = false;
+    std::thread reads([&] {
+        for (u32 ms = 0; ms < 3000 && !isSent; ++ms, usleep(1000))
+            node.take();
+    });
+    const bool isHeldUp = timeOfSends(1) > aaSecond;
+    isSent = true;
+    reads.join();
+    node.messages -= 1000;
     takes = false;
     AaSysComRegisterForErrors(aaSysComAddress(own, testNid));
     timeOfSends(count);
     const bool waitsForNothing = timeOfSends(1000) > aaSecond;
     const AaMessage notification = AaMessage::receive(0);
     const bool lacksNotification = !notification || notification.id() != AASYSCOM_COMM_ERROR_NOTIF_MSG;
-    return loses | waitsForNothing << 1 | lacksNotification << 2 | isLate << 3;
+    return loses | waitsForNothing << 1 | lacksNotification << 2 | isLate << 3 | isHeldUp << 4;
 }
 
 TEST_F(Router, ASenderWaitsForASlowNodeButNotForOneThatHangs)

@@ -1,5 +1,4 @@
-// Received data stays in the socket while the pool is down to its reserve, so it cannot exhaust the pool, and
-// while the senders to the next message's node wait.
+// While the pool is down to its reserve, received data stays in the socket, so it cannot exhaust the pool.
 #include "AaSysComPoolRoom.h"
 #include "ExecutorThread.h"
 
@@ -120,9 +119,7 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
     while (const auto message = peer->received.peek(sd)) {
         if (message->empty())
             return true;
-        if (!aaSysComPoolHasRoom(message->size()) ||
-            (message->size() >= aaSysComHeaderSize &&
-             !aaSysComMayPassOn(aaSysComNid(aaMsg::receiver(message->data()))))) [[unlikely]] {
+        if (!aaSysComPoolHasRoom(message->size())) [[unlikely]] {
             peer->waitsForPool = true;
             return false;
         }

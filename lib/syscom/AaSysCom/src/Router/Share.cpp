@@ -11,6 +11,8 @@ namespace {
 
 using AaRtos::Account;
 
+constexpr i32 few = 256, many = 4096; // AaSysComPoolRoom.h explains them
+
 // True if this many bytes are free in the message pool, or if payload is not 0, in the memory for payload
 // objects. payload is the size of the new object, which is already reserved and counts as free.
 bool isFree(u64 bytes, u32 payload)
@@ -26,46 +28,39 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
-// True if this node takes at least this many messages in a second. By default, it is so fast that messages
-// for other nodes may wait behind its own in a link.
-bool isQuick(const Account& node, u32 perSecond = 256)
+bool hasRoom(const Account& node, u32 payload)
 {
-    return !node.isSlow(perSecond) && node.tookWithin(3 * aaSysComMostPatienceMs * aaMillisecond);
+    return node.load() < few && hasShare(node, payload);
 }
 
-// True if the message may be sent although the node's share is used up. Called if the thread does not wait,
-// or has waited long enough. Only large messages fail when the memory for payload objects is used up, so a
-// gateway that hangs for a moment may use nearly all of it.
-bool mayExceedShare(const Account& node, u32 payload)
+// True if the node has taken nothing for a second although messages wait for it.
+bool hangs(const Account& node)
 {
-    return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)
-                   : node.takes && isQuick(node) && isFree(aaSysComPoolReserve(), payload);
+    return !node.tookWithin(aaSecond);
 }
 
-// True if the node will take the next message soon.
-bool isReady(const Account& node, u32 payload, bool comesFirst = false)
+// True if the message may be queued although the node's share is used up. Only large messages fail when the
+// memory for payload objects is used up, so a node may use nearly all of it even if it never took a message.
+// For threads that never wait, some of the pool stays free, because links stop reading when it is used up.
+bool mayExceedShare(const Account& node, u32 payload, bool waits)
 {
-    return node.load() <= node.pace * (comesFirst ? 0.5f : 0.375f) && hasShare(node, payload);
+    const u64 rest = payload ? aaSysComInfo()->largePoolSize / 8 + payload
+                             : aaSysComPoolReserve() + u64(waits ? 0 : node.bytes / 4);
+    return !hangs(node) && (node.takes || payload) && isFree(rest, payload);
 }
 
-bool isWorthWaitingFor(const Account& node, u32 payload, u32 patienceMs)
-{
-    const u32 longer = payload ? 1 : 3; // UDPCP tries for 600 ms before it gives up a message
-    return node.tookWithin(longer * patienceMs * aaMillisecond) && (payload || !node.isSlow());
-}
-
-[[gnu::noinline]] bool awaitTurn(const Account& node, u32 payload)
+[[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a thread must not end while it sends
-    const u64 soon = aaNow() + aaSecond / 8;
-    for (;; usleep(100)) {
-        const bool isWorthWaiting = isWorthWaitingFor(node, payload, aaSysComPatienceMs());
-        const bool comesFirst = aaNow() >= soon;
-        if (isReady(node, payload, comesFirst)) // checked last, because this thread may have been suspended
+    const u64 start = aaNow(), patience = aaSysComPatienceMs() * aaMillisecond;
+    while (!hangs(node) && aaNow() < start + patience) {
+        usleep(100);
+        if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
-        if (!isWorthWaiting)
-            return hasShare(node, payload) || mayExceedShare(node, payload);
     }
+    const bool waits = patience > 0;
+    return (waits || node.messages < many) &&
+           (hasShare(node, payload) || mayExceedShare(node, payload, waits));
 }
 
 } // namespace
@@ -77,14 +72,14 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
         return true;
     if (aaSysComFlags.largePoolNoLimit)
         payload = 0;
-    if (!isReady(node, payload) && !awaitTurn(node, payload)) [[unlikely]]
+    if (!hasRoom(node, payload) && !awaitRoom(node, payload)) [[unlikely]]
         return false;
     AaRtos::charge(buffer, node, payload);
     return true;
 }
 
-bool aaSysComMayPassOn(TAaSysComNid nid, bool holdsUpOthers)
+bool aaSysComMayPassOn(TAaSysComNid nid)
 {
     const Account* node = AaRtos::findAccount(nid);
-    return !node || isReady(*node, 0, true) || !isQuick(*node, holdsUpOthers ? 256 : 64);
+    return !node || hangs(*node) || node->load() < 2 * few;
 }

@@ -67,7 +67,7 @@ std::optional<u64> SocketReceiver::receive(void* bytes)
 
 bool SocketReceiver::mayReceive() const
 {
-    return aaSysComMayPassOn(latestNode_, false);
+    return aaSysComMayPassOn(latestNode_);
 }
 
 void SocketReceiver::receiveMessage()
