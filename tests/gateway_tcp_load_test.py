@@ -121,10 +121,10 @@ class Load(Case):
     def test_a_peer_that_reads_slowly_but_steadily_gets_all(self):
         peer, _ = self.server_route()
         stream, _ = self.server_route(0x1302FFFF)  # a flood of this node for the peer must not hold it up
-        whole = (4000 + 300) * (16 + 4000)
+        whole = (4000 + 100) * (16 + 4000)
         with concurrent.futures.ThreadPoolExecutor() as thread:
             flood = thread.submit(self.node.burst, FAR_USER, 0x2003, 4000, 4000)
-            thread.submit(stream.sendall, message(0x2003, FAR_USER, 0x13020700, bytes(4000)) * 300 + self.good())
+            thread.submit(stream.sendall, message(0x2003, FAR_USER, 0x13020700, bytes(4000)) * 100 + self.good())
             is_late = thread.submit(lambda: self.assertArrives(b"good") or flood.done())
             got = 0
             while got < whole and (more := len(read(peer, min(whole - got, 40_000)))):

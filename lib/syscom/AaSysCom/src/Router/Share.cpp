@@ -41,11 +41,11 @@ bool hangs(const Account& node)
 
 // True if the message may be queued although the node's share is used up. Only large messages fail when the
 // memory for payload objects is used up, so a node may use nearly all of it even if it never took a message.
-// For threads that never wait, some of the pool stays free, because links stop reading when it is used up.
-bool mayExceedShare(const Account& node, u32 payload, bool waits)
+// Some of the message pool stays free, because links stop reading when it is used up.
+bool mayExceedShare(const Account& node, u32 payload)
 {
-    const u64 rest = payload ? aaSysComInfo()->largePoolSize / 8 + payload
-                             : aaSysComPoolReserve() + u64(waits ? 0 : node.bytes / 4);
+    const u64 rest =
+        payload ? aaSysComInfo()->largePoolSize / 8 + payload : aaSysComPoolReserve() + u64(node.bytes / 4);
     return !hangs(node) && (node.takes || payload) && isFree(rest, payload);
 }
 
@@ -58,9 +58,8 @@ bool mayExceedShare(const Account& node, u32 payload, bool waits)
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
     }
-    const bool waits = patience > 0;
-    return (waits || node.messages < many) &&
-           (hasShare(node, payload) || mayExceedShare(node, payload, waits));
+    return (patience > 0 || node.messages < many) &&
+           (hasShare(node, payload) || mayExceedShare(node, payload));
 }
 
 } // namespace
