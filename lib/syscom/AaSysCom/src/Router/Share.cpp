@@ -41,11 +41,12 @@ bool hangs(const Account& node)
 
 // True if the message may be queued although the node's share is used up. Only large messages fail when the
 // memory for payload objects is used up, so a node may use nearly all of it even if it never took a message.
-// Some of the message pool stays free, because links stop reading when it is used up.
-bool mayExceedShare(const Account& node, u32 payload)
+// Threads that never wait leave some of the pool free, because links stop reading when it is used up. Threads
+// that have waited may use this part, so they still reach a node that is flooded by others.
+bool mayExceedShare(const Account& node, u32 payload, bool waits)
 {
-    const u64 rest =
-        payload ? aaSysComInfo()->largePoolSize / 8 + payload : aaSysComPoolReserve() + u64(node.bytes / 4);
+    const u64 rest = payload ? aaSysComInfo()->largePoolSize / 8 + payload
+                             : aaSysComPoolReserve() + u64(waits ? 0 : node.bytes / 4);
     return !hangs(node) && (node.takes || payload) && isFree(rest, payload);
 }
 
@@ -58,8 +59,9 @@ bool mayExceedShare(const Account& node, u32 payload)
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
     }
-    return (patience > 0 || node.messages < many) &&
-           (hasShare(node, payload) || mayExceedShare(node, payload));
+    const bool waits = patience > 0;
+    return (waits || node.messages < many) &&
+           (hasShare(node, payload) || mayExceedShare(node, payload, waits));
 }
 
 } // namespace
