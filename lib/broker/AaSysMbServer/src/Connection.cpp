@@ -35,9 +35,9 @@ void AaMbServer::connect(const AaMbCommand& indication)
     if (node && !(node->syncChecked && header.ch == aaMbChResumes)) {
         const u64 ms =
             AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
-        // A busy server reads repeated indications late, but a node without an answer sends nothing else.
-        const bool sentMore = node->received > 2; // than the last indication and this one
-        const bool restarted = node->syncChecked || (ms > nodeTimeoutMs_ && sentMore);
+        // A busy server reads repeated indications late, but a node without an answer has no items here.
+        const bool hasItems = node->publications.size() + node->subscriptions.size() != 0;
+        const bool restarted = node->syncChecked || (ms > nodeTimeoutMs_ && hasItems);
         print(
             dbg(),
             "%s: Indication after time=%u.%3.3us accepted as %s (timeout=%u.%3.3us), existing node=0x%04X %s",

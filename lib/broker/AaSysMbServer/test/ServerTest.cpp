@@ -270,7 +270,7 @@ TEST_F(ServerTest, ANodeThatRestartsDuringItsFirstHandoverStartsAnew)
 }
 
 // The server may be busy for longer than the timeout before it reads a repeated indication.
-TEST_F(ServerTest, ALateIndicationMeansARestartOnlyIfTheNodeHasSentMore)
+TEST_F(ServerTest, ALateIndicationMeansARestartOnlyIfTheNodeHasItems)
 {
     TestUser me;
     connectFar(AASYSMB_SYNC_NOTIF_MSG);
@@ -280,7 +280,9 @@ TEST_F(ServerTest, ALateIndicationMeansARestartOnlyIfTheNodeHasSentMore)
     constexpr u32 longerUs = (nodeTimeoutMs + 1) * 1000;
     usleep(longerUs);
     connectFar(AASYSMB_SYNC_NOTIF_MSG);
-    subscribeFar(0x7261, 0, aaMbAgentLocal); // its list is lost
+    // Its list is lost. Commands of this older layout are not counted.
+    const SAaSysMbHeader item = {aaMbAgentLocal, 0, 0, EAaSysMbZone_Global, farClient, 0, 0x7261, 0};
+    AaSysComMsgSendC(AASYSMB_SUBS_NOTIF_MSG, &item, offsetof(SAaSysMbHeader, rsv), server(), farClient, 0);
     usleep(longerUs);
     toServer(AASYSMB_RESET_IND_MSG, {aaMbAgentLocal, aaMbOperReturnStored, 0, 0,
                                      u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, AASYSMB_SYNC_NOTIF_MSG, 0});
