@@ -31,8 +31,9 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for a second.
 // - Threads that never wait, such as those of gateways, may queue up to 4096.
 // - A node that hangs may use as much of the pool as is free beyond half of it: the first one a quarter, the
-//   next one an eighth. Other nodes may use the pool down to the reserve. But threads that never wait leave a
-//   fifth of this to others, so that links and gateways can still read messages for other nodes.
+//   next one an eighth. Other nodes may use as much as stays free beyond the reserve, and twice as much for
+//   threads that have waited. So links and gateways can still read messages for other nodes, and nobody waits
+//   because of them.
 //
 // Further messages are dropped and recorded. So links and gateways need no limit for their queues.
 // AaRTOSAccounts.h counts the messages.

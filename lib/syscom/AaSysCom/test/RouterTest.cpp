@@ -340,6 +340,30 @@ TEST_F(Router, ASenderWaitsForASlowNodeButNotForOneThatHangs)
     EXPECT_EQ(TestProcess("sendOverASlowLink").wait(), 0);
 }
 
+AA_CHILD(sendBesideAFlood)
+{
+    SysComNode::attach();
+    AaSysComEuUserRegister(0x661);
+    AaRtos::Account &flooded = AaRtos::accountOf(0x2011), &other = AaRtos::accountOf(0x2012);
+    std::vector<AaMessage> held;
+    while (AaSysComGetIpcMessagePoolUsage() < 60) {
+        held.push_back(AaMessage::create(0x2001, 20000, 0));
+        AaRtos::charge(held.back().get(), flooded);
+    }
+    other.take();
+    const u64 start = aaNow();
+    for (u32 i = 0; i < 2; ++i) {
+        held.push_back(AaMessage::create(0x2001, 300, 0));
+        aaSysComMayWait(held.back().get(), 0x2012);
+    }
+    return aaNow() - start > aaSecond / 8;
+}
+
+TEST_F(Router, NobodyWaitsBecauseAnotherNodeUsesMostOfThePool)
+{
+    EXPECT_EQ(TestProcess("sendBesideAFlood").wait(), 0);
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

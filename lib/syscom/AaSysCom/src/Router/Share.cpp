@@ -28,11 +28,6 @@ bool hasShare(const Account& node, u32 payload)
     return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
 }
 
-bool hasRoom(const Account& node, u32 payload)
-{
-    return node.load() < few && hasShare(node, payload);
-}
-
 // True if the node has taken nothing for a second although messages wait for it.
 bool hangs(const Account& node)
 {
@@ -41,13 +36,21 @@ bool hangs(const Account& node)
 
 // True if the message may be queued although the node's share is used up. Only large messages fail when the
 // memory for payload objects is used up, so a node may use nearly all of it even if it never took a message.
-// Threads that never wait leave some of the pool free, because links stop reading when it is used up. Threads
-// that have waited may use this part, so they still reach a node that is flooded by others.
+// Some of the message pool always stays free, because links stop reading when it is used up. Threads that
+// have waited may use more than the others, so they still reach a node that is flooded by others.
 bool mayExceedShare(const Account& node, u32 payload, bool waits)
 {
     const u64 rest = payload ? aaSysComInfo()->largePoolSize / 8 + payload
-                             : aaSysComPoolReserve() + u64(waits ? 0 : node.bytes / 4);
+                             : aaSysComPoolReserve() + u64(node.bytes / (waits ? 2 : 1));
     return !hangs(node) && (node.takes || payload) && isFree(rest, payload);
+}
+
+// Nobody waits because others use most of the message pool. Only large messages wait for their node's share,
+// because nothing else limits their size.
+bool hasRoom(const Account& node, u32 payload)
+{
+    return node.load() < few &&
+           (hasShare(node, payload) || (!payload && mayExceedShare(node, payload, false)));
 }
 
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
