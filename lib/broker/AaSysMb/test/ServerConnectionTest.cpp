@@ -148,11 +148,6 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
         AaSysComMsgDestroy(&message);
         ASSERT_FALSE(watch.isSilentForLong()) << i;
     }
-    for (u32 i = 0; i < 20; ++i) {
-        watch.ask(server.address(), me.address());
-        watch.noteArrived(); // a command, while the answers are still on their way
-        ASSERT_FALSE(watch.isSilentForLong()) << i;
-    }
     for (u32 i = 0; i < 20; ++i)
         watch.ask(server.address(), me.address());
     EXPECT_TRUE(watch.isSilentForLong());

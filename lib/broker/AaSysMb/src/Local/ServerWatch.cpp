@@ -60,18 +60,6 @@ bool AaMbServerWatch::isSilent() const
     return unanswered_ >= silentFrom;
 }
 
-// A busy server answers late, but it is there.
-void AaMbServerWatch::noteSignOfLife()
-{
-    unanswered_ = std::min(unanswered_, silentFrom);
-}
-
-void AaMbServerWatch::noteArrived()
-{
-    ++arrived_;
-    noteSignOfLife();
-}
-
 void AaMbServerWatch::noteLoss()
 {
     if (missingSince_ == 0)
@@ -125,7 +113,7 @@ bool AaMbServerWatch::isSameServer(void* answer)
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
         runUs == 0) {
-        noteSignOfLife();
+        unanswered_ = std::min(unanswered_, silentFrom); // the answer is late, but the server is there
         return true;
     }
     const u64 expectedUs = knownRunUs_ + microsecondsFrom(known_, asked_);

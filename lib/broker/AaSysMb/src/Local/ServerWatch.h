@@ -20,7 +20,7 @@ public:
     // Returns false if the server has restarted since its last answer or since the connection.
     bool isSameServer(void* answer);
     // Both sides count the commands between them.
-    void noteArrived();
+    void noteArrived() { ++arrived_; }
     void noteSent() { ++sent_; }
     void countSentAnew() { sent_ = 1; }
     void countArrivedAnew() { arrived_ = 1; }
@@ -30,7 +30,6 @@ public:
     u64 answeredQuestion() const { return answered_; }
 
 private:
-    void noteSignOfLife();
     void listen(TAaSysComSicad self);     // for reports of undelivered messages, until the next answer
     void compare(u32 sent, u32 received); // as the server counts them
 
