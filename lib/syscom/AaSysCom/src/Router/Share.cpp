@@ -20,37 +20,30 @@ bool isFree(u64 bytes, u32 payload)
     return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
 }
 
-// True if this node's messages take no more than is free beyond half of the pool. One may always wait.
-bool hasShare(const Account& node, u32 payload)
-{
-    const i32 waiting = payload ? node.payloads : node.bytes;
-    const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
-}
-
 // True if the node has taken nothing for a second although messages wait for it.
 bool hangs(const Account& node)
 {
     return !node.tookWithin(aaSecond);
 }
 
-// True if the message may be queued although the node's share is used up. Only large messages fail when the
-// memory for payload objects is used up, so a node may use nearly all of it even if it never took a message.
-// Some of the message pool always stays free, because links stop reading when it is used up. Threads that
-// have waited may use more than the others, so they still reach a node that is flooded by others.
-bool mayExceedShare(const Account& node, u32 payload, bool waits)
+// True if the node's messages leave enough of the pool to others. One may always wait. A thread that has
+// waited may use more, so it also reaches a node that is flooded by others.
+bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
-    const u64 rest = payload ? aaSysComInfo()->largePoolSize / 8 + payload
-                             : aaSysComPoolReserve() + u64(node.bytes / (waits ? 2 : 1));
-    return !hangs(node) && (node.takes || payload) && isFree(rest, payload);
+    const i32 waiting = payload ? node.payloads : node.bytes;
+    const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    if (waiting <= 0 || isFree(size / 2 + u64(waiting), payload)) [[likely]]
+        return true;
+    if (hangs(node))
+        return false;
+    if (payload) // because only large messages fail when this memory is used up
+        return hasWaited && isFree(size / 8 + payload, payload);
+    return node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)), 0);
 }
 
-// Nobody waits because others use most of the message pool. Only large messages wait for their node's share,
-// because nothing else limits their size.
 bool hasRoom(const Account& node, u32 payload)
 {
-    return node.load() < few &&
-           (hasShare(node, payload) || (!payload && mayExceedShare(node, payload, false)));
+    return node.load() < few && hasShare(node, payload, false);
 }
 
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
@@ -62,9 +55,8 @@ bool hasRoom(const Account& node, u32 payload)
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
     }
-    const bool waits = patience > 0;
-    return (waits || node.messages < many) &&
-           (hasShare(node, payload) || mayExceedShare(node, payload, waits));
+    const bool hasWaited = patience > 0;
+    return (hasWaited || node.messages < many) && hasShare(node, payload, hasWaited || payload);
 }
 
 } // namespace
