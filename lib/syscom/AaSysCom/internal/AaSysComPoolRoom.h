@@ -39,8 +39,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // AaRTOSAccounts.h counts the messages.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
-// message's payload object, or 0. A node may use half of the memory for these objects, less what other nodes
-// use, or seven eighths after a thread has waited.
+// message's payload object, or 0. For the memory of these objects, all nodes first have the share of one that
+// hangs. After a thread has waited, up to seven eighths may be in use if the node does not hang.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For a link whose socket brings messages for only one node: while this is false, leave them there, so that
 // their senders wait. Always true for the own node. The limit is twice as high as for threads that wait,
