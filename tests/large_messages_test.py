@@ -1,11 +1,12 @@
 """Large messages between two nodes."""
-import os, signal, struct, unittest
+import concurrent.futures, os, signal, struct, unittest
 
 from support.bulk import Bulk, daemon, end_daemon, payload_objects, start_daemon
 from support.courier import unpack
 from support.gateway import Node
 from support.ids import *
 from support.node import log, run, wait_for
+from support.wire import BoardWire
 
 GATEWAY = 0x1011 << 16 | AASYSCOM_LMSGGW_CPID
 
@@ -36,6 +37,15 @@ class TwoNodes(unittest.TestCase):
             self.one.send(self.two.address, size)
         os.kill(pid, signal.SIGCONT)
         self.assertEqual([*sizes], [self.two.receive()[2] for _ in sizes])
+
+    def test_a_flood_over_a_link_with_delay_arrives_whole(self):
+        sizes = [5 << 20] * 4  # more than the memory for large messages holds
+        with BoardWire(0x1021) as wire, concurrent.futures.ThreadPoolExecutor() as thread:
+            wire.set(delay_ms=5)
+            arrived = thread.submit(lambda: [self.two.receive()[2] for _ in sizes])
+            for size in sizes:
+                self.one.send(self.two.address, size)
+            self.assertEqual(sizes, arrived.result())
 
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):
         self.assertCrossBothWaysAtOnce(100000)

@@ -43,20 +43,21 @@ bool hasShare(const Account& node, u32 payload, bool hasWaited)
 
 bool hasRoom(const Account& node, u32 payload)
 {
-    return node.load() < few && hasShare(node, payload, false);
+    return (payload || node.load() < few) && hasShare(node, payload, false);
 }
 
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a thread must not end while it sends
-    const u64 start = aaNow(), patience = aaSysComPatienceMs() * aaMillisecond;
-    while (!hangs(node) && aaNow() < start + patience) {
+    const auto patience = [] { return aaSysComPatienceMs() * aaMillisecond; };
+    const bool mayWait = patience() > 0;
+    const u64 start = aaNow();
+    while (payload ? node.tookWithin(patience()) : !hangs(node) && aaNow() < start + patience()) {
         usleep(100);
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
     }
-    const bool hasWaited = patience > 0;
-    return (hasWaited || node.messages < many) && hasShare(node, payload, hasWaited || payload);
+    return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
 }
 
 } // namespace
