@@ -83,7 +83,7 @@ void charge(void* sent, Account& account, u32 largePayload)
     if (largePayload != 0) [[unlikely]]
         account.payloads += i32(largePayload);
     account.bytes += message.mask + 1;
-    if (account.messages++ == 0 && account.takes)
+    if (account.messages++ <= 0 && account.takes)
         account.since = aaNow();
 }
 

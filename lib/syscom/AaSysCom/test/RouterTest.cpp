@@ -242,6 +242,19 @@ TEST_F(Router, AMessageCountsOnlyForTheNodeThatItIsSentTo)
     EXPECT_TRUE(AaMessage::receive(0));
 }
 
+TEST_F(Router, AnIdleNodeDoesNotSeemToHangAfterASenderWasKilled)
+{
+    AaRtos::Account& node = AaRtos::accountOf(0x2011);
+    node.take();
+    node.since = 0;
+    node.messages = -1;
+    AaMessage message = AaMessage::create(0x2001, 300, address());
+    AaRtos::charge(message.get(), node);
+    EXPECT_TRUE(node.tookWithin(aaSecond));
+    message.reset();
+    node.messages = 0;
+}
+
 TEST_F(Router, NewNodesReuseTheAccountsOfNodesThatAreNoLongerUsed)
 {
     const AaMessage waits = AaMessage::create(0x2001, 300, address());
