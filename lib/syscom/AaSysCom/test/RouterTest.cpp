@@ -377,6 +377,24 @@ TEST_F(Router, NobodyWaitsBecauseAnotherNodeUsesMostOfThePool)
     EXPECT_EQ(TestProcess("sendBesideAFlood").wait(), 0);
 }
 
+AA_CHILD(sendManyLargeMessages)
+{
+    SysComNode::attach();
+    AaSysComEuUserRegister(0x661);
+    AaRtos::accountOf(0x2011).take();
+    std::vector<AaMessage> held;
+    for (const u64 start = aaNow(); held.size() < 1000 && aaNow() < start + aaSecond / 2;) {
+        held.push_back(AaMessage::create(0x2001, 24, 0));
+        aaSysComMayWait(held.back().get(), 0x2011, 1);
+    }
+    return !aaSysComMayPassOn(0x2011);
+}
+
+TEST_F(Router, AFloodOfLargeMessagesHoldsUpNoLink)
+{
+    EXPECT_EQ(TestProcess("sendManyLargeMessages").wait(), 0);
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -43,7 +43,7 @@ bool hasShare(const Account& node, u32 payload, bool hasWaited)
 
 bool hasRoom(const Account& node, u32 payload)
 {
-    return (payload || node.load() < few) && hasShare(node, payload, false);
+    return node.load() < few && hasShare(node, payload, false);
 }
 
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
@@ -51,11 +51,13 @@ bool hasRoom(const Account& node, u32 payload)
     const AaCancelGuard cancel; // a thread must not end while it sends
     const auto patience = [] { return aaSysComPatienceMs() * aaMillisecond; };
     const bool mayWait = patience() > 0;
-    const u64 start = aaNow();
-    while (payload ? node.tookWithin(patience()) : !hangs(node) && aaNow() < start + patience()) {
+    u64 start = aaNow();
+    while (!hangs(node) && aaNow() < start + patience()) {
         usleep(100);
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
+        if (payload && !hasShare(node, payload, false))
+            start = std::max<u64>(start, node.since);
     }
     return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
 }
