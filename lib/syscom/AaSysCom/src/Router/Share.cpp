@@ -56,7 +56,7 @@ bool hasRoom(const Account& node, u32 payload)
         usleep(100);
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
-        if (payload && !hasShare(node, payload, false))
+        if (payload && !hasShare(node, payload, false)) // some need seconds on a slow link
             start = std::max<u64>(start, node.since);
     }
     return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
