@@ -37,7 +37,8 @@ TEST_F(MessageStatistics, CountsByIdAndSender)
     aaSysComFlags.messageStatistics = 0;
     AaSysComMsgSendC32(0x2101, nullptr, 0, self, self);
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendCounter(0x2101), 3u);
-    EXPECT_EQ(AaSysComMsgStatsGetMessageSendByEuidCounter(AaProEuCurrent()), 3u);
+    const bool isInTable = AaProEuCurrent() <= AaSysComMsgStatsGetMaxEuid(); // it is the thread's id
+    EXPECT_EQ(AaSysComMsgStatsGetMessageSendByEuidCounter(AaProEuCurrent()), isInTable ? 3u : 0u);
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendByEuidCounter(AaSysComMsgStatsGetMaxEuid()), 1u);
 
     ShellText shell;
