@@ -172,18 +172,17 @@ class Protocol(unittest.TestCase):
         self.peer.send(RESPONSE, head(CHUNK, 2))
 
     def test_silent_peers_leave_both_pools_to_the_others(self):
-        silent, idle, other = [Peer() for _ in range(6)], self.node.call("pool"), Bulk(2)
-        self.addCleanup(other.end)
+        silent, idle = [Peer() for _ in range(6)], self.node.call("pool")
         for peer in silent:
             self.addCleanup(peer.socket.close)
             self.app.send(peer.user, 1)
         self.assertDrops(*[13] * len(silent))
-        for size in (1 << 20, 60000):
+        for size in (60000, 1 << 20):
             for peer in silent * 10:
                 self.app.send(peer.user, size)  # each payload needs room in a pool
-            self.app.send(other.address, size)
-            self.assertEqual((0x2004, self.app.address, size), other.receive())
-            self.assertLessEqual(self.node.call("pool"), 75)  # percent; the rest is the node's reserve
+            # When the gateway answers, it has handled all messages.
+            self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
+            self.assertLess(self.node.call("pool"), 52)
         self.assertTrue(wait_for(lambda: not payload_objects(1) and self.node.call("pool") <= idle, 60),
                         "the payloads of a lost peer have to be removed")
 

@@ -105,7 +105,7 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
 bool mayLeave(void** message, u16 node, TAaSysComCpid link)
 {
     const u32 payload = aaMsg::isLarge(*message) ? aaSysComLargePayloadSize(*message) : 0;
-    if (aaSysComMayWait(*message, node, payload > aaSysComLargeMaxInline ? payload : 0)) [[likely]]
+    if (aaSysComMayWait(*message, node, payload)) [[likely]]
         return true;
     static constinit AaRarely refused;
     if (const u32 count = refused.count())

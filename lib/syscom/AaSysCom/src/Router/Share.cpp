@@ -2,6 +2,7 @@
 #include "AaRTOSAccounts.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
 #include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
@@ -13,11 +14,17 @@ using AaRtos::Account;
 
 constexpr i32 few = 256, many = 4096; // AaSysComPoolRoom.h explains them
 
-// True if this many bytes are free in the message pool, or if payload is not 0, in the memory for payload
-// objects. payload is the size of the new object, which is already reserved and counts as free.
-bool isFree(u64 bytes, u32 payload)
+// Short payloads of large messages need no payload object.
+u32 objectSize(u32 payload)
 {
-    return payload ? u64(aaSysComInfo()->largePoolFree) + payload >= bytes : AaRtos::poolHasFree(bytes);
+    return payload > aaSysComLargeMaxInline ? payload : 0;
+}
+
+// True if this many bytes are free in the message pool, or if object is not 0, in the memory for payload
+// objects. object is the size of the new one, which is already reserved and counts as free.
+bool isFree(u64 bytes, u32 object)
+{
+    return object ? u64(aaSysComInfo()->largePoolFree) + object >= bytes : AaRtos::poolHasFree(bytes);
 }
 
 // True if the node has taken nothing for a second although messages wait for it.
@@ -30,15 +37,17 @@ bool hangs(const Account& node)
 // waited may use more, so it also reaches a node that is flooded by others.
 bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
-    const i32 waiting = payload ? node.payloads : node.bytes;
-    const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    if (waiting <= 0 || isFree(size / 2 + u64(waiting), payload)) [[likely]]
+    const u32 object = objectSize(payload);
+    const i32 waiting = object ? node.payloads : node.bytes;
+    const u64 size = object ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    if (waiting <= 0 || isFree(size / 2 + u64(waiting), object)) [[likely]]
         return true;
     if (hangs(node))
         return false;
-    if (payload) // because only large messages fail when this memory is used up
-        return hasWaited && isFree(size / 8 + payload, payload);
-    return node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)), 0);
+    if (object) // because only large messages fail when this memory is used up
+        return hasWaited && isFree(size / 8 + object, object);
+    // The gateway of large messages keeps them until the node answers, so what links deliver proves nothing.
+    return !payload && node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)), 0);
 }
 
 bool hasRoom(const Account& node, u32 payload)
@@ -73,7 +82,7 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
         payload = 0;
     if (!hasRoom(node, payload) && !awaitRoom(node, payload)) [[unlikely]]
         return false;
-    AaRtos::charge(buffer, node, payload);
+    AaRtos::charge(buffer, node, objectSize(payload));
     return true;
 }
 
