@@ -47,6 +47,19 @@ class TwoNodes(unittest.TestCase):
                 self.one.send(self.two.address, size)
             self.assertEqual(sizes, arrived.result())
 
+    def test_a_steady_sender_holds_up_no_other(self):
+        other = Bulk(1)
+        self.addCleanup(other.end)
+        with BoardWire(0x1021) as wire, concurrent.futures.ThreadPoolExecutor() as thread:
+            wire.set(delay_ms=5)
+            arrived = thread.submit(lambda: [self.two.receive()[2] for _ in range(43)])
+            flood = thread.submit(lambda: [self.one.send(self.two.address, 1000000) for _ in range(40)])
+            self.assertTrue(wait_for(lambda: len(payload_objects(1)) > 4))  # further ones wait for memory
+            for _ in range(3):
+                other.send(self.two.address, 100000)
+            self.assertFalse(flood.done())
+            self.assertEqual([100000] * 3 + [1000000] * 40, sorted(arrived.result()))
+
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):
         self.assertCrossBothWaysAtOnce(100000)
         for how in (signal.SIGKILL, signal.SIGTERM):

@@ -20,13 +20,6 @@ u32 objectSize(u32 payload)
     return payload > aaSysComLargeMaxInline ? payload : 0;
 }
 
-// True if this many bytes are free in the message pool, or if object is not 0, in the memory for payload
-// objects. object is the size of the new one, which is already reserved and counts as free.
-bool isFree(u64 bytes, u32 object)
-{
-    return object ? u64(aaSysComInfo()->largePoolFree) + object >= bytes : AaRtos::poolHasFree(bytes);
-}
-
 // True if the node has taken nothing for a second although messages wait for it.
 bool hangs(const Account& node)
 {
@@ -37,17 +30,21 @@ bool hangs(const Account& node)
 // waited may use more, so it also reaches a node that is flooded by others.
 bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
-    const u32 object = objectSize(payload);
-    const i32 waiting = object ? node.payloads : node.bytes;
-    const u64 size = object ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    if (waiting <= 0 || isFree(size / 2 + u64(waiting), object)) [[likely]]
+    const bool needsObject = objectSize(payload) != 0;
+    const i32 waiting = needsObject ? node.payloads : node.bytes;
+    const u64 size =
+        needsObject ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    const auto isFree = [needsObject](u64 bytes) { // The new object is already reserved.
+        return needsObject ? aaSysComInfo()->largePoolFree >= bytes : AaRtos::poolHasFree(bytes);
+    };
+    if (waiting <= 0 || isFree(size / 2 + u64(waiting))) [[likely]]
         return true;
     if (hangs(node))
         return false;
-    if (object) // because only large messages fail when this memory is used up
-        return hasWaited && isFree(size / 8 + object, object);
+    if (needsObject) // because only large messages fail when this memory is used up
+        return hasWaited && isFree(size / 8);
     // The gateway of large messages keeps them until the node answers, so what links deliver proves nothing.
-    return !payload && node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)), 0);
+    return !payload && node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)));
 }
 
 bool hasRoom(const Account& node, u32 payload)
