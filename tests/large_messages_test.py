@@ -1,5 +1,5 @@
 """Large messages between two nodes."""
-import concurrent.futures, os, signal, struct, unittest
+import concurrent.futures, os, signal, struct, time, unittest
 
 from support.bulk import Bulk, daemon, end_daemon, payload_objects, start_daemon
 from support.courier import unpack
@@ -37,6 +37,15 @@ class TwoNodes(unittest.TestCase):
             self.one.send(self.two.address, size)
         os.kill(pid, signal.SIGCONT)
         self.assertEqual([*sizes], [self.two.receive()[2] for _ in sizes])
+
+    def test_a_halted_node_gets_half_of_the_memory_later(self):
+        self.assertCrossBothWaysAtOnce(100000)
+        os.kill(pid := daemon(2), signal.SIGSTOP)
+        self.one.send(self.two.address, 3000000)
+        time.sleep(1.1)  # now the node seems to hang
+        self.one.send(self.two.address, 3000000)
+        os.kill(pid, signal.SIGCONT)
+        self.assertEqual([3000000] * 2, [self.two.receive()[2] for _ in range(2)])
 
     def test_a_flood_over_a_link_with_delay_arrives_whole(self):
         sizes = [5 << 20] * 4  # more than the memory for large messages holds

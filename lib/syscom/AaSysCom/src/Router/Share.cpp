@@ -30,19 +30,21 @@ bool hangs(const Account& node)
 // waited may use more, so it also reaches a node that is flooded by others.
 bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
-    const bool needsObject = objectSize(payload) != 0;
-    const i32 waiting = needsObject ? node.payloads : node.bytes;
-    const u64 size =
-        needsObject ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
-    const auto isFree = [needsObject](u64 bytes) { // The new object is already reserved.
-        return needsObject ? aaSysComInfo()->largePoolFree >= bytes : AaRtos::poolHasFree(bytes);
+    const u32 object = objectSize(payload);
+    const i32 waiting = object ? node.payloads : node.bytes;
+    const u64 size = object ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    // The new object is already reserved. While its thread waits, it counts as used, as for all other
+    // threads. Otherwise, the largest would always be first.
+    const u64 own = hasWaited ? object : 0;
+    const auto isFree = [=](u64 bytes) {
+        return object ? aaSysComInfo()->largePoolFree + own >= bytes : AaRtos::poolHasFree(bytes);
     };
     if (waiting <= 0 || isFree(size / 2 + u64(waiting))) [[likely]]
         return true;
     if (hangs(node))
         return false;
-    if (needsObject) // because only large messages fail when this memory is used up
-        return hasWaited && isFree(size / 8);
+    if (object) // because only large messages fail when this memory is used up
+        return hasWaited && isFree(size / 8 + own);
     // The gateway of large messages keeps them until the node answers, so what links deliver proves nothing.
     return !payload && node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)));
 }
