@@ -45,8 +45,10 @@ bool hasShare(const Account& node, u32 payload, bool hasWaited)
         return false;
     if (object) // because only large messages fail when this memory is used up
         return hasWaited && isFree(size / 8 + own);
-    // The gateway of large messages keeps them until the node answers, so what links deliver proves nothing.
-    return !payload && node.takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)));
+    // The gateway of large messages keeps them until the node answers, but its request already counts as
+    // taken. So the node has to take something else while the thread waits.
+    const bool takes = payload ? hasWaited && node.tookWithin(aaSecond / 4) : bool(node.takes);
+    return takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)));
 }
 
 bool hasRoom(const Account& node, u32 payload)
@@ -64,10 +66,10 @@ bool hasRoom(const Account& node, u32 payload)
         usleep(100);
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
-        if (payload && !hasShare(node, payload, false)) // some need seconds on a slow link
+        if (objectSize(payload) && !hasShare(node, payload, false)) // some need seconds on a slow link
             start = std::max<u64>(start, node.since);
     }
-    return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
+    return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || objectSize(payload));
 }
 
 } // namespace
