@@ -369,7 +369,10 @@ AA_CHILD(sendBesideAFlood)
         held.push_back(AaMessage::create(0x2001, 300, 0));
         aaSysComMayWait(held.back().get(), 0x2012);
     }
-    return aaNow() - start > aaSecond / 8;
+    const bool isLate = aaNow() - start > aaSecond / 8;
+    aaSysComSetPingDue(1); // now this thread never waits
+    const AaMessage large = AaMessage::create(0x2001, 300, 0);
+    return isLate | !aaSysComMayWait(large.get(), 0x2012, 24) << 1;
 }
 
 TEST_F(Router, NobodyWaitsBecauseAnotherNodeUsesMostOfThePool)

@@ -69,7 +69,9 @@ bool hasRoom(const Account& node, u32 payload)
         if (objectSize(payload) && !hasShare(node, payload, false)) // some need seconds on a slow link
             start = std::max<u64>(start, node.since);
     }
-    return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || objectSize(payload));
+    if (!mayWait) // short payloads of large messages can't wait for their share
+        return node.messages < many && hasShare(node, objectSize(payload), objectSize(payload) != 0);
+    return hasShare(node, payload, true);
 }
 
 } // namespace
