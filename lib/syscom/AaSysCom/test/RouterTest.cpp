@@ -385,10 +385,11 @@ AA_CHILD(sendManyLargeMessages)
     SysComNode::attach();
     AaSysComEuUserRegister(0x661);
     AaRtos::accountOf(0x2011).take();
+    aaSysComInfo()->largePoolSize = aaSysComInfo()->largePoolFree = 128 << 20;
     std::vector<AaMessage> held;
     for (const u64 start = aaNow(); held.size() < 1000 && aaNow() < start + aaSecond / 2;) {
         held.push_back(AaMessage::create(0x2001, 24, 0));
-        aaSysComMayWait(held.back().get(), 0x2011, 1);
+        aaSysComMayWait(held.back().get(), 0x2011, aaSysComLargeMaxInline + 1);
     }
     return !aaSysComMayPassOn(0x2011);
 }
