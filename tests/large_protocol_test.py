@@ -182,7 +182,7 @@ class Protocol(unittest.TestCase):
                 self.app.send(peer.user, size)  # each payload needs room in a pool
             # When the gateway answers, it has handled all messages.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
-            self.assertLess(self.node.call("pool"), 52)
+            self.assertLess(self.node.call("pool"), 70)  # from 75, links read nothing
         self.assertTrue(wait_for(lambda: not payload_objects(1) and self.node.call("pool") <= idle, 60),
                         "the payloads of a lost peer have to be removed")
 

@@ -39,10 +39,10 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // AaRTOSAccounts.h counts the messages.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
-// message's payload, or 0. Large messages wait in their gateway until the node answers. So their threads
-// always wait before they exceed the share of a node that hangs. If the payload is too long for the message
-// pool, they wait as long as the node takes something every quarter of a second. After that, up to seven
-// eighths of the memory for payload objects may be in use if the node does not hang.
+// message's payload, or 0. Large messages wait in their gateway until the node answers. So their threads wait
+// up to three quarters of a second, and in the message pool, they leave half as much again as the reserve to
+// others. For a payload that is too long for this pool, a thread waits as long as the node takes something in
+// this time. After that, up to seven eighths of the memory for payload objects may be in use.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For a link whose socket brings messages for only one node: while this is false, leave them there, so that
 // their senders wait. Always true for the own node. The limit is twice as high as for threads that wait,

@@ -359,10 +359,13 @@ AA_CHILD(sendBesideAFlood)
     AaSysComEuUserRegister(0x661);
     AaRtos::Account &flooded = AaRtos::accountOf(0x2011), &other = AaRtos::accountOf(0x2012);
     std::vector<AaMessage> held;
-    while (AaSysComGetIpcMessagePoolUsage() < 60) {
-        held.push_back(AaMessage::create(0x2001, 20000, 0));
-        AaRtos::charge(held.back().get(), flooded);
-    }
+    const auto flood = [&](u32 percent) {
+        while (AaSysComGetIpcMessagePoolUsage() < percent) {
+            held.push_back(AaMessage::create(0x2001, 20000, 0));
+            AaRtos::charge(held.back().get(), flooded);
+        }
+    };
+    flood(60);
     other.take();
     const u64 start = aaNow();
     for (u32 i = 0; i < 2; ++i) {
@@ -370,9 +373,24 @@ AA_CHILD(sendBesideAFlood)
         aaSysComMayWait(held.back().get(), 0x2012);
     }
     const bool isLate = aaNow() - start > aaSecond / 8;
+    const auto sendLarge = [&](u16 node) {
+        held.push_back(AaMessage::create(0x2001, 300, 0));
+        return aaSysComMayWait(held.back().get(), node, 24);
+    };
     aaSysComSetPingDue(1); // now this thread never waits
-    const AaMessage large = AaMessage::create(0x2001, 300, 0);
-    return isLate | !aaSysComMayWait(large.get(), 0x2012, 24) << 1;
+    const bool isRefused = !sendLarge(0x2012);
+    aaSysComSetPingDue(0);
+    flood(66);
+    AaMessage large = AaMessage::create(0x2001, 20000, 0);
+    AaRtos::charge(large.get(), AaRtos::accountOf(0x2013));
+    std::thread answer([&] {
+        usleep(300000);
+        large.reset();
+    });
+    const bool isGivenUp = !sendLarge(0x2013);
+    answer.join();
+    flood(74); // the answer would find no room
+    return isLate | isRefused << 1 | isGivenUp << 2 | sendLarge(0x2014) << 3;
 }
 
 TEST_F(Router, NobodyWaitsBecauseAnotherNodeUsesMostOfThePool)

@@ -26,11 +26,13 @@ bool hangs(const Account& node)
     return !node.tookWithin(aaSecond);
 }
 
-// True if the node's messages leave enough of the pool to others. One may always wait. A thread that has
-// waited may use more, so it also reaches a node that is flooded by others.
+// True if the node's messages leave enough of the pool to others. One may always wait, unless it needs an
+// answer that would find no room. A thread that has waited may use more, so it also reaches a node that is
+// flooded by others.
 bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
     const u32 object = objectSize(payload);
+    const bool isShort = payload && !object;
     const i32 waiting = object ? node.payloads : node.bytes;
     const u64 size = object ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
     // The new object is already reserved. While its thread waits, it counts as used, as for all other
@@ -39,16 +41,15 @@ bool hasShare(const Account& node, u32 payload, bool hasWaited)
     const auto isFree = [=](u64 bytes) {
         return object ? aaSysComInfo()->largePoolFree + own >= bytes : AaRtos::poolHasFree(bytes);
     };
-    if (waiting <= 0 || isFree(size / 2 + u64(waiting))) [[likely]]
+    const bool isFirst = waiting <= 0 && (!isShort || isFree(aaSysComPoolReserve() * 9 / 8));
+    if (isFirst || isFree(size / 2 + u64(waiting))) [[likely]]
         return true;
     if (hangs(node))
         return false;
     if (object) // because only large messages fail when this memory is used up
         return hasWaited && isFree(size / 8 + own);
-    // The gateway of large messages keeps them until the node answers, but its request already counts as
-    // taken. So the node has to take something else while the thread waits.
-    const bool takes = payload ? hasWaited && node.tookWithin(aaSecond / 4) : bool(node.takes);
-    return takes && isFree(aaSysComPoolReserve() + u64(waiting / (hasWaited ? 2 : 1)));
+    const u64 others = aaSysComPoolReserve() * (isShort ? 3 : 2) / 2;
+    return node.takes && isFree(others + u64(waiting / (hasWaited ? 2 : 1)));
 }
 
 bool hasRoom(const Account& node, u32 payload)
@@ -59,7 +60,8 @@ bool hasRoom(const Account& node, u32 payload)
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a thread must not end while it sends
-    const auto patience = [] { return aaSysComPatienceMs() * aaMillisecond; };
+    const u64 unit = (payload ? 3 : 1) * aaMillisecond;
+    const auto patience = [=] { return aaSysComPatienceMs() * unit; };
     const bool mayWait = patience() > 0;
     u64 start = aaNow();
     while (!hangs(node) && aaNow() < start + patience()) {
@@ -67,11 +69,9 @@ bool hasRoom(const Account& node, u32 payload)
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
         if (objectSize(payload) && !hasShare(node, payload, false)) // some need seconds on a slow link
-            start = std::max<u64>(start, node.since);
+            start = node.since;
     }
-    if (!mayWait) // short payloads of large messages can't wait for their share
-        return node.messages < many && hasShare(node, objectSize(payload), objectSize(payload) != 0);
-    return hasShare(node, payload, true);
+    return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
 }
 
 } // namespace
