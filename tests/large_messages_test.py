@@ -30,8 +30,8 @@ class TwoNodes(unittest.TestCase):
 
     def test_a_first_burst_that_has_room_arrives_whole(self):
         os.kill(pid := daemon(1), signal.SIGSTOP)  # then the gateway gets all messages at once
-        # Senders give up a node that takes nothing for a second after its first message. On a busy machine, filling big
-        # messages can take longer, so only the first one is big.
+        # Senders give up a node that takes nothing for three quarters of a second after its first message. On a busy
+        # machine, filling big messages can take longer, so only the first one is big.
         sizes = 12 << 20, 100000, 100001, 100002
         for size in sizes:
             self.one.send(self.two.address, size)

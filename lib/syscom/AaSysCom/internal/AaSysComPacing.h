@@ -3,10 +3,10 @@
 #include "AaSysCom.h"
 
 // How long the calling thread may wait for an EU that takes no messages, or for a node with a long queue: at
-// most a quarter of a second, and three times as long with a large message. A supervised thread waits less
-// the more of its interval has passed, so that its next ping is in time however much it sends. Threads on
-// which others depend never wait: the daemon's threads, threads that serve a link, and tag observers, which
-// run with the tag lock held.
+// most a quarter of a second. Some large messages may wait longer (AaSysComPoolRoom.h). A supervised thread
+// waits less the more of its interval has passed, so that its next ping is in time however much it sends.
+// Threads on which others depend never wait: the daemon's threads, threads that serve a link, and tag
+// observers, which run with the tag lock held.
 constexpr u32 aaSysComMostPatienceMs = 250;
 u32 aaSysComPatienceMs();
 // True if the calling thread is supervised and its interval is over.

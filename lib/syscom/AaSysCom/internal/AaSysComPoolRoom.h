@@ -28,7 +28,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // The rule for messages that wait for other nodes, in queues of links and gateways or for an acknowledgement:
 //
 // - A thread waits while 256 messages are queued for the node, but at most a quarter of a second. A long
-//   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for a second.
+//   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for three
+//   quarters of a second.
 // - Threads that never wait, such as those of gateways, may queue up to 4096.
 // - A node that hangs may use as much of the pool as is free beyond half of it: the first one a quarter, the
 //   next one an eighth. Other nodes may use as much as stays free beyond the reserve, and twice as much for
@@ -39,10 +40,12 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // AaRTOSAccounts.h counts the messages.
 //
 // True: the buffer is now charged to the node. False: drop the message. payload: the size of a large
-// message's payload, or 0. Large messages wait in their gateway until the node answers. So their threads wait
-// up to three quarters of a second, and in the message pool, they leave half as much again as the reserve to
-// others. For a payload that is too long for this pool, a thread waits as long as the node takes something in
-// this time. After that, up to seven eighths of the memory for payload objects may be in use.
+// message's payload, or 0. Large messages wait in their gateway until the node answers:
+//
+// - If the payload fits into the message pool, a thread waits up to three quarters of a second, and the
+//   node's messages leave one and a half times the reserve to others.
+// - If not, a thread waits as long as the node takes something every quarter of a second. After that, up to
+//   seven eighths of the memory for payload objects may be in use.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // For a link whose socket brings messages for only one node: while this is false, leave them there, so that
 // their senders wait. Always true for the own node. The limit is twice as high as for threads that wait,

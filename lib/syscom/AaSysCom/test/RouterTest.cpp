@@ -389,8 +389,10 @@ AA_CHILD(sendBesideAFlood)
     });
     const bool isGivenUp = !sendLarge(0x2013);
     answer.join();
-    flood(74); // the answer would find no room
-    return isLate | isRefused << 1 | isGivenUp << 2 | sendLarge(0x2014) << 3;
+    flood(75);
+    const bool isStopped = !sendLarge(0x2014);
+    flood(95); // messages for silent nodes must not exhaust the pool
+    return isLate | isRefused << 1 | isGivenUp << 2 | isStopped << 3 | sendLarge(0x2015) << 4;
 }
 
 TEST_F(Router, NobodyWaitsBecauseAnotherNodeUsesMostOfThePool)

@@ -20,15 +20,15 @@ u32 objectSize(u32 payload)
     return payload > aaSysComLargeMaxInline ? payload : 0;
 }
 
-// True if the node has taken nothing for a second although messages wait for it.
+// True if the node has taken nothing for three quarters of a second although messages wait for it.
 bool hangs(const Account& node)
 {
-    return !node.tookWithin(aaSecond);
+    return !node.tookWithin(aaSecond * 3 / 4);
 }
 
-// True if the node's messages leave enough of the pool to others. One may always wait, unless it needs an
-// answer that would find no room. A thread that has waited may use more, so it also reaches a node that is
-// flooded by others.
+// True if the node's messages leave enough of the pool to others. One may always wait, but large messages for
+// many silent nodes must not use up the pool. A thread that has waited may use more, so it also reaches a
+// node that is flooded by others.
 bool hasShare(const Account& node, u32 payload, bool hasWaited)
 {
     const u32 object = objectSize(payload);
@@ -41,7 +41,7 @@ bool hasShare(const Account& node, u32 payload, bool hasWaited)
     const auto isFree = [=](u64 bytes) {
         return object ? aaSysComInfo()->largePoolFree + own >= bytes : AaRtos::poolHasFree(bytes);
     };
-    const bool isFirst = waiting <= 0 && (!isShort || isFree(aaSysComPoolReserve() * 9 / 8));
+    const bool isFirst = waiting <= 0 && (!isShort || isFree(aaSysComPoolReserve() / 4));
     if (isFirst || isFree(size / 2 + u64(waiting))) [[likely]]
         return true;
     if (hangs(node))
@@ -60,7 +60,8 @@ bool hasRoom(const Account& node, u32 payload)
 [[gnu::noinline]] bool awaitRoom(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a thread must not end while it sends
-    const u64 unit = (payload ? 3 : 1) * aaMillisecond;
+    const u32 object = objectSize(payload);
+    const u64 unit = (payload && !object ? 3 : 1) * aaMillisecond;
     const auto patience = [=] { return aaSysComPatienceMs() * unit; };
     const bool mayWait = patience() > 0;
     u64 start = aaNow();
@@ -68,7 +69,7 @@ bool hasRoom(const Account& node, u32 payload)
         usleep(100);
         if (hasRoom(node, payload)) // checked last, because this thread may have been suspended
             return true;
-        if (objectSize(payload) && !hasShare(node, payload, false)) // some need seconds on a slow link
+        if (object && !hasShare(node, payload, false)) // some need seconds on a slow link
             start = node.since;
     }
     return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
