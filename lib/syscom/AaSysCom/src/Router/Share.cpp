@@ -72,6 +72,7 @@ bool hasRoom(const Account& node, u32 payload)
         if (object && !hasShare(node, payload, false)) // some need seconds on a slow link
             start = node.since;
     }
+    // Large messages get the share of threads that have waited even if their thread never waits.
     return (mayWait || node.messages < many) && hasShare(node, payload, mayWait || payload);
 }
 
