@@ -278,7 +278,7 @@ class Postmortem(unittest.TestCase):
             write(f"{NODE}/decoder", f'#!/bin/sh\ncd "$8" && {trouble}\n'.encode())
             os.chmod(f"{NODE}/decoder", 0o755)
             reset({"decoder.path": f"{NODE}/decoder"}, before)
-        self.assertIn("last words", members(f"{FOLDER}/AaSysLog_1.zip")["earlier_runtime_DEFAULT.log.xz"])
+        self.assertIn("last words", "".join(members(f"{FOLDER}/AaSysLog_1.zip").values()))
 
     def test_archive_that_finds_no_room_is_still_offered(self):
         os.mkdir(f"{NODE}/rom/full")

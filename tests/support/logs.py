@@ -1,5 +1,5 @@
 """Reads the log of the node in which the test runs, and restarts the node with other settings of the logging service."""
-import os, signal, subprocess
+import os, re, signal, subprocess
 
 from support.node import text, wait_for
 
@@ -54,8 +54,11 @@ def reset(tags={}, meanwhile=lambda: None):
     kill()
     meanwhile()
     start(tags)
-    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log() + text(STARTUP)), \
-        log()[-3000:]
+    done = "Remaining pm steps: 0"
+    # While the log volume is full, the node prints to the system log, which also has the lines of earlier daemons.
+    outside = re.compile(rf"QOX\[{os.environ['QOX_CE_PID']}\].*{done}")
+    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and (
+        done in log() + text(STARTUP) or outside.search(text(f"{os.path.dirname(NODE)}/syslog")))), log()[-3000:]
 
 
 def write(path, content):

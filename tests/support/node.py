@@ -67,7 +67,7 @@ def daemon_of(node):
 
 def await_output(node=os.environ.get("QOX_NODE", "")):
     """Waits until the node has its R&D parameters and its master, because both may change where its log goes."""
-    assert wait_for(lambda: "All needed devices are ready" in log(node))
+    assert wait_for(lambda: "informOutputReady: All needed devices are ready" in log(node))
 
 
 class Application:

@@ -127,7 +127,7 @@ TEST_F(EndedProcesses, AClientIsNotTakenForTheNextOwnerOfItsAddress)
 
     AaSysComClient thread;
     std::thread([&] { thread = AaSysComClient(AaSysComOwnAddress().sicad()); }).join();
-    EXPECT_TRUE(thread.isGone());
+    EXPECT_TRUE(waitFor([&] { return thread.isGone(); })); // join() may return before the kernel removes it
     EXPECT_FALSE(thread.isProcessGone());
 }
 
