@@ -272,6 +272,17 @@ class LogCollector(Case):
             self.assertEqual([0, 0], [self.start(100_000, 0), self.stop()])
             self.assertEqual([not seconds, bool(seconds)], [before.exists(), after.exists()])
 
+    def test_files_of_other_programs_neither_count_nor_go(self):
+        self.folder.mkdir(exist_ok=True)
+        (self.folder / "log_00000000000000_00000000000000.log.xz").write_bytes(lzma.compress(b"oldest"))
+        others = [self.folder / name for name in ("a.log", "log_of_others.bin")]
+        for path in others:
+            path.write_bytes(bytes(200_000))
+        self.assertEqual([0, 0], [self.start(163840, 2), self.stop()])
+        for path in others:
+            path.unlink()
+        self.assertIn(b"oldest", self.contents("log"))
+
     def so_far(self):
         try:
             return b"".join(lzma.decompress(path.read_bytes()) if path.suffix == ".xz" else path.read_bytes() for path in self.folder.glob("*"))

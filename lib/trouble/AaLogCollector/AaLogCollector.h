@@ -1,5 +1,5 @@
 /* Writes a node's log lines and traced messages to files in one directory: "/rpram/syslog/", or that of the
-   tag "qox.service.aalogcollector.dirpath". The client sets the largest size of the directory. */
+   tag "qox.service.aalogcollector.dirpath". The client limits the total size of these files. */
 #ifndef AA_LOG_COLLECTOR_H
 #define AA_LOG_COLLECTOR_H
 

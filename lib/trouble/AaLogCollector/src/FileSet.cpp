@@ -1,4 +1,5 @@
 #include "FileSet.h"
+#include "AaClock.h"
 #include "AaFormat.h"
 #include "AaNativePath.h"
 #include "AaSysTime.h"
@@ -27,6 +28,13 @@ std::string stamp(time_t local)
     gmtime_r(&local, &t);
     return aaFormat("%04u%02u%02u%02u%02u%02u", t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour,
                     t.tm_min, t.tm_sec);
+}
+
+// Returns whether the name starts like those of the collector: with "log_" and a stamp.
+bool isOwn(std::string_view name)
+{
+    constexpr size_t stampBegin = 4, stampEnd = stampBegin + 14;
+    return name.starts_with("log_") && name.find_first_not_of("0123456789", stampBegin) == stampEnd;
 }
 
 bool isTaken(const std::string& name)
@@ -130,7 +138,7 @@ void FileSet::trim(u64 neededRoom) const
     std::vector<const SAaFileDirNode*> files;
     u64 total = 0;
     for (const SAaFileDirNode* entry : entries.all())
-        if (!S_ISDIR(entry->stat.mode)) {
+        if (!S_ISDIR(entry->stat.mode) && isOwn(entry->name)) { // other programs may use the directory, too
             files.push_back(entry);
             total += entry->stat.size;
         }
@@ -142,7 +150,7 @@ void FileSet::trim(u64 neededRoom) const
     print.dbg("%s: need to remove %ld bytes!", __func__, long(setSize()));
     // Files that were written later than now are the oldest: the clock was set back after them. The names do
     // not show this, because they contain the local time, which also goes back when summer time ends.
-    const i64 now = time(nullptr);
+    const i64 now = i64(aaNow(CLOCK_REALTIME) / aaSecond); // time() may be behind the times of files
     std::ranges::sort(files, {}, [now](const SAaFileDirNode* file) {
         return std::pair(file->stat.modificationTime <= now, std::string_view(file->name));
     });
