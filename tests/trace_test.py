@@ -146,6 +146,16 @@ class Trace(Case):
                 data = data[32 + length:]
         self.assertEqual([(AGGREGATE if size < 4000 else INDICATION, 1, 2, i + 1, size) for i, size in enumerate(sizes)], found)
 
+    def test_what_waits_for_its_aggregate_is_sent_when_the_trace_changes_or_ends(self):
+        tags, timeout = dialogue(self, Dialogue, "troubled"), "qox.service.aatrace.aggregated.timeout"
+        tags.order("tag", timeout, 20_000)
+        self.addCleanup(tags.order, "tag", timeout, 0)
+        for next in {"format": 0}, {"mode": 0, "type": 0}:
+            self.assertEqual(0, self.configure(format=1))
+            self.client.send(DRAIN, ID, b"last")
+            self.assertEqual(0, self.configure(**next))
+            self.assertTrue(self.client.receive(AGGREGATE, 0), next)
+
     def test_a_trace_ends_with_its_target_and_not_with_its_requester(self):
         requester, killed = dialogue(self, Courier), dialogue(self, Courier)
         self.assertEqual([0, 0], [self.configure(requester, target=self.client.address), self.configure(killed)])

@@ -13,7 +13,8 @@ public:
 
     // Applies to clients that are configured from now on.
     void setLimits(u32 bufferSize, u32 timeoutMs);
-    void update(u32 client, const ClientSettings& settings);
+    void flush(u32 client) { flush(buffers_[client]); }
+    void update(u32 client, const ClientSettings& settings); // discards what has not been flushed
     void add(AaMessage& indication);
     void onTick();
 

@@ -217,6 +217,8 @@ void Clients::publish(u32 number, const Client& client)
 {
     clients_[number] = client;
     if (number < remoteClients) {
+        if (!targets_[number].isGone()) // otherwise, the next owner of its address would get the indications
+            aggregator_.flush(number);
         aggregator_.update(number, client.settings);
         requesters_[number] = AaSysComClient(client.address);
         targets_[number] = {};
