@@ -70,7 +70,8 @@ AA_API EAaPacketCaptureStatus AaPacketCaptureStartLiveCapture(const char* interf
                                                               u16 sinkPort, TAaPacketCaptureResultCb callback,
                                                               u32* captureId);
 /* Stops a capture of this process; its callback gets the final status. Returns Ok (also when the capture has
-   already ended), UnknownCaptureId, or InitializationFailure when the request could not be sent. */
+   already ended), UnknownCaptureId, or InitializationFailure when the request could not be sent. Packets of
+   the last second before the stop may be missing, because the kernel delivers packets up to a second late. */
 AA_API EAaPacketCaptureStatus AaPacketCaptureStop(u32 captureId);
 
 /* Only the start-up service calls these. */
