@@ -3,7 +3,7 @@ import contextlib, glob, io, lzma, os, re, resource, signal, subprocess, sys, ta
 
 from support.courier import Dialogue, dialogue, unpack, words
 from support.ids import *
-from support.node import PATIENCE, TOP, run, text, wait_for
+from support.node import PATIENCE, TOP, log, run, text, wait_for
 from support.shell import PROMPT, Operator, ask, receive
 from support.snapshot import ERROR, FROZEN, LIST, LISTED, NO_FILES, OFFERED, PREPARE, PREPARED, SELECT, STOP, \
     STORE, STORED, Collector, SnapshotCase, snapshot
@@ -169,6 +169,14 @@ class LogCommand(SnapshotCase):
             snapshot("runtime.zip")
         memory(usual)
         self.assertIn("runtime.zip", snapshot("runtime.zip"))
+
+    def test_the_log_takes_prints_while_a_collector_fetches_other_files(self):
+        self.connect()
+        daemon = next(server for server in self.collector.servers() if "runtime.zip" in self.collector.names(server))
+        self.assertEqual((FROZEN, 2), self.collector.select(daemon, ["runtime_cpidInfo.log.xz", "runtime.zip"]))
+        self.collector.ask(daemon, STORE, words(1), STORED)
+        self.do("print", "meanwhile", 1)
+        self.assertTrue(wait_for(lambda: "meanwhile 0" in log()))
 
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():

@@ -114,6 +114,10 @@ SAaTrblFilePrepareResp Transfer::prepareFiles()
 {
     print.inf("prepareFiles(): Starting to freeze files.");
     registry_.printTable();
+    // The log takes no prints from its preparation until it is stored, and a collector may fetch other files
+    // slowly. So the log is prepared last and stored first.
+    const auto isLog = [](const File& file) { return file->logicalName == "runtime.zip"; };
+    std::ranges::stable_partition(files_, std::not_fn(isLog));
     u32 status = EAaTrblStatus_FreezedOk;
     for (auto next = files_.begin(); next != files_.end();) {
         if (isStopping_)
@@ -137,6 +141,7 @@ SAaTrblFilePrepareResp Transfer::prepareFiles()
         }
         ++next;
     }
+    std::ranges::stable_partition(files_, isLog);
     if (files_.empty()) {
         print.wrn("prepareFiles(): No ready files to be prepared.");
         status = EAaTrblStatus_NoFiles;
