@@ -259,6 +259,17 @@ class LogCommand(SnapshotCase):
         self.assertEqual({}, snapshot("*.zip", "dumps.tar"))
         self.assertEqual(["of_others"], [path.name for path in ram.iterdir() if path.is_file()])
 
+    def test_many_small_crash_dumps_leave_room_for_the_collectors_copy(self):
+        ram, folder, size = here("/ram"), here("/ffs4/node_0x1011"), 512 << 10
+        folder.mkdir(exist_ok=True)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", f"size={size}", "small", ram], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", ram], check=True)
+        for number in range(300):
+            (folder / f"{number}core.xz").write_bytes(b"x")
+        while files := snapshot("dumps.tar"):
+            self.assertLessEqual(2 * len(files["dumps.tar"]), size)
+        self.assertFalse(folder.exists())
+
     def test_a_crash_dump_that_is_still_being_written_stays(self):
         folder = here("/ffs4/node_0x1011")
         folder.mkdir(exist_ok=True)

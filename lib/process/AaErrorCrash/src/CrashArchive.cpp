@@ -63,13 +63,18 @@ static std::string storePath(const char* name, bool toStore)
 // half for a copy; only a single file may take more.
 static std::vector<const char*> firstToCollect(std::vector<const SAaFileDirNode*>& cores)
 {
+    // Besides the contents, tar writes up to 2048 bytes for each file (a header, padding and a long name),
+    // and ends the archive with up to 11264 bytes.
+    constexpr u64 besideFile = 2048, atEnd = 11264;
     std::ranges::sort(cores, {}, [](auto* core) { return core->stat.size; });
     const u64 room = aaRoomIn("/ram/", UINT64_MAX);
     std::vector<const char*> paths;
-    u64 size = 0;
-    for (const SAaFileDirNode* core : cores)
-        if ((size += u64(core->stat.size)) <= (paths.empty() ? room : room / 2))
+    u64 size = atEnd;
+    for (const SAaFileDirNode* core : cores) {
+        size += u64(core->stat.size) + besideFile;
+        if (paths.empty() ? u64(core->stat.size) <= room : size <= room / 2)
             paths.push_back(core->path);
+    }
     return paths;
 }
 
