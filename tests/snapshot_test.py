@@ -295,6 +295,8 @@ class LogCommand(SnapshotCase):
                          ask("log -s -c x").splitlines())
         for line, complaint in (("log -s -y", "Invalid option -y"), ("log -a -z", "Option '-z' requires an argument")):
             self.assertRegex(ask(line), rf"\A{complaint}\r\n\r\nNAME\r\n")
+        for path in "/ram/runtime.zip", "startup.zip":  # their services would overwrite the archive
+            self.assertEqual(f"A service writes its own file to '{path}', use another name\r\n", ask(f"log -z {path}"))
         self.assertIn("Successfully collected node 0x1011 logs.", ask("log -c minor"))
         self.assertEqual(["1011_minor.txt"], [path.name for path in here("/ram").glob("1011_*[rl].txt")])
         for path in here("/ram").glob("1011_*"):

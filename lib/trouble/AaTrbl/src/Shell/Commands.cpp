@@ -1,4 +1,5 @@
 // The commands "log" and "regfile".
+#include "AaNativePath.h"
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "Collection.h"
@@ -107,6 +108,10 @@ i32 AaTrblShellCommand(i32 argc, char** argv)
         return -1;
     if (!options->detect && !options->node)
         say("Use node (-n) with client detection skip!");
+    else if (options->zipPath && std::ranges::any_of(Registry::instance().all(), [&](const File& file) {
+                 return aaNativePath(file->physicalName) == aaNativePath(options->zipPath);
+             }))
+        say("A service writes its own file to '%s', use another name", options->zipPath);
     else if (const std::unique_lock alone(running, std::try_to_lock); alone)
         Collection(*options, say).run();
     else
