@@ -3,7 +3,8 @@ import io, lzma, os, shutil, subprocess, sys, tarfile, unittest, zipfile
 
 from support.courier import LOCAL, Courier, Dialogue, dialogue, words
 from support.ids import *
-from support.node import run_each
+from support.logs import kill, start
+from support.node import run_each, wait_for
 from support.snapshot import snapshot
 from support.transfer import here
 
@@ -70,6 +71,19 @@ class Backup(unittest.TestCase):
     def test_a_backup_that_takes_too_long_is_a_failure(self):
         os.mkfifo(here("/ram/endless.xz"))
         self.assertEqual([0, 1], [self.do("file", "/ram/endless.xz"), self.do("backup")])
+
+    def test_an_archive_that_a_killed_daemon_has_left_blocks_no_snapshot(self):
+        self.folder.mkdir(parents=True)
+        (self.folder / "kept").touch()
+        kill()
+        here("/ram/ffs1_coldreset_ps_syslog.zip").write_bytes(b"incomplete")
+        start()
+        self.assertTrue(wait_for(here("/ready").exists))
+        self.assertEqual(["kept"], zipfile.ZipFile(io.BytesIO(*snapshot("ffs*").values())).namelist())
+
+    def test_without_a_backup_path_all_other_files_are_in_the_snapshot(self):
+        self.do("tag", f"{TAGS}path", 0, "none")
+        self.assertIn("runtime.zip", snapshot())
 
     def test_requests_with_wrong_lengths(self):
         courier = dialogue(self, Courier)

@@ -90,9 +90,8 @@ int AaPostmortemColdResetLogsPrepare(const char* logicalName, const void* volume
 {
     print.inf("%s() called for \"%s\"", __func__, logicalName);
     const std::string directory = getColdresetDir(volume);
-    if (directory.empty())
-        return AATRBL_CB_FAILED;
-    return AaFileDirExists(directory.c_str()) ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
+    // AATRBL_CB_FAILED would keep all files of the daemon out of the snapshot.
+    return !directory.empty() && AaFileDirExists(directory.c_str()) ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
 }
 
 int AaPostmortemColdResetLogsStore(const char* logicalName, const void* volume)
@@ -139,6 +138,11 @@ void aaPostmortem::AaPostmortemColdResetLogsRegisterToAaTrbl()
     for (const char* volume : {"ffs1", "ffs2"}) {
         const std::string name = aaFormat("%s_coldreset_ps_syslog.zip", volume);
         print.inf("%s() registering \"%s\" in AaTrbl", __func__, name.c_str());
+        // An archive that a killed daemon has left would block every later store. Once the file is
+        // registered, the archive may belong to a running snapshot.
+        if (const std::string archive = zipPath(name.c_str());
+            !AaTrblIsFileRegistered(name.c_str()) && AaFileExists(archive.c_str()))
+            AaFileRemove(archive.c_str());
         if (const EAaTrblRet result =
                 AaTrblFileRegister(name.c_str(), zipPath(name.c_str()).c_str(), EAaTrblPriority_High, true,
                                    AaPostmortemColdResetLogsPrepare, AaPostmortemColdResetLogsStore,
