@@ -74,18 +74,19 @@ class Stop(unittest.TestCase):
         self.assertEqual(("ready\nsaved\n", ""), (quiet.stdout, quiet.stderr))
 
     def test_after_the_stop_of_its_services_a_program_has_three_seconds_to_save_data(self):
-        late, interrupted, polling = applications = [Application("stopping", mode)
-                                                     for mode in ("late", "interrupted", "hanging")]
+        late, interrupted, polling, chaining = applications = [
+            Application("stopping", mode) for mode in ("late", "interrupted", "hanging", "chaining")]
         for application in applications:
             self.assertEqual("ready", application.line())
         polling.process.terminate()
         for application in applications:
             self.assertEqual("stopped", application.line())
         started = time.monotonic()
+        chaining.process.terminate()
         # Further signals do not put off the end.
         self.assertTrue(wait_for(lambda: late.process.terminate() or late.process.poll()))
         self.assertGreater(time.monotonic() - started, 3)
-        self.assertEqual([([], -signal.SIGTERM)] * 2, [late.end(), interrupted.end()])
+        self.assertEqual([([], -signal.SIGTERM)] * 3, [late.end(), interrupted.end(), chaining.end()])
         # The signal that caused the stop has no further effect.
         self.assertIsNone(polling.process.poll())
         polling.process.terminate()

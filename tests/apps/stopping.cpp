@@ -159,6 +159,9 @@ int main(int, char** argv)
         interruptOthers();
     if (!strcmp(mode, "ignore")) {
         signal(SIGTERM, SIG_IGN);
+    } else if (!strcmp(mode, "chaining")) {
+        static void (*former)(int);
+        former = signal(SIGTERM, [](int number) { former(number); });
     } else if (!strcmp(mode, "nested")) {
         AaStartupAtEeShutdown([] { say("before"); });
         AaStartupAtEeShutdown([] { printf("nested %u\n", AaStartupEeShutdown()); });
@@ -181,7 +184,8 @@ int main(int, char** argv)
     say("ready");
     while (!strcmp(mode, "hanging") && !AaStartupGetEeShutdownSignalTriggered())
         usleep(1000);
-    if (!strcmp(mode, "late") || !strcmp(mode, "hanging") || !strcmp(mode, "interrupted")) {
+    if (!strcmp(mode, "late") || !strcmp(mode, "hanging") || !strcmp(mode, "interrupted") ||
+        !strcmp(mode, "chaining")) {
         qoxApplicationStop();
         say("stopped");
     } else if (!strcmp(mode, "explicit") || !strcmp(mode, "nested")) {

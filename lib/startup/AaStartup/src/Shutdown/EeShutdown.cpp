@@ -177,7 +177,7 @@ void noteSignal(int signal)
         const itimerspec once = {{}, aaTimespec(endTime)};
         timer_settime(endTimer, TIMER_ABSTIME, &once, nullptr);
     } else if (signal == SIGINT || aaNow() >= endTime) {
-        SignalQueue::release(noteSignal);
+        ::signal(signal, SIG_DFL); // also replaces a handler of the program that called this one
         raise(signal);
     }
 }
