@@ -138,12 +138,15 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
         AaShellPrint("abc");
         AaShellPrint("%s\r\n\r\n", "def");
         AaShellPrintData("one\ntwo, not this", 8);
+        AaShellPrint("\r\n");
+        AaShellPrint("%0300d\r\nlast", 0);
         return 0;
     });
     EXPECT_EQ(0, AaShellCommandFeatureIdSet("talk", feature));
     EXPECT_EQ(4, AaShellCommandFeatureIdSet("talk", feature));
-    char line[] = " talk now\r\n";
+    char line[] = " talk now\r\n", datagram[] = "talk";
     AaShellCommandRoute(line);
+    AaShellCommandRoute(datagram);
     AaShellPrint("not logged\r\n");
     {
         ExecutionLog log(feature);
@@ -156,7 +159,10 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
         if (const size_t at = text.find("Feature, "); at != text.npos)
             lines.push_back(text.substr(at + 9, text.find('\r') - at - 9));
     remove(file.c_str());
-    EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
+    const std::string wide(300, '0');
+    EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", wide, "last", "talk", "abcdef",
+                                        "one", "two,", wide, "last", "without end"}),
+              lines);
 }
 
 // Like a command that observes something until a later line shows it.

@@ -1,4 +1,5 @@
 #include "ExecutionLog.h"
+#include "AaFormat.h"
 #include "CommandTable.h"
 #include <algorithm>
 #include <cstdio>
@@ -33,7 +34,7 @@ void ExecutionLog::logLine(std::string_view text)
 void ExecutionLog::write(std::string_view text)
 {
     for (size_t end; (end = text.find_first_of("\r\n")) != text.npos; text.remove_prefix(end + 1))
-        if (end)
+        if (end || pendingLength_)
             logLine(text.substr(0, end));
     const size_t length = std::min(text.size(), sizeof pending_ - pendingLength_);
     memcpy(pending_ + pendingLength_, text.data(), length);
@@ -42,10 +43,7 @@ void ExecutionLog::write(std::string_view text)
 
 void ExecutionLog::write(const char* format, va_list arguments)
 {
-    char text[256];
-    const int length = vsnprintf(text, sizeof text, format, arguments);
-    if (length > 0)
-        write(std::string_view(text, std::min<size_t>(size_t(length), sizeof text - 1)));
+    write(aaFormatV(format, arguments));
 }
 
 i32 AaShellEnableCommandLogging(const char* name, u32 featureId, u32 logBufferSize)

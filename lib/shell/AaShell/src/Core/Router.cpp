@@ -76,8 +76,10 @@ i32 AaShellCommandRoute(char* line)
     while (isspace(static_cast<unsigned char>(*line)))
         ++line;
     ExecutionLog log(AaShellCommandFeatureIdParse(line));
-    if (ExecutionLog* recording = ExecutionLog::current())
-        recording->write(std::string_view(line));
+    if (ExecutionLog* recording = ExecutionLog::current()) {
+        recording->write(line);
+        recording->write("\n"); // a datagram may have no line end
+    }
     const i32 result = aaShellRouterRouteCmd(line);
     aaShellDropUnread();
     return result;
