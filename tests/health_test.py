@@ -21,8 +21,8 @@ class KernelFile:
         os.pwrite(self.file, text.ljust(200).encode(), 0)
 
 
-def ticks(busy, idle):
-    return "".join(f"{name} {busy:9} 0 0 {idle:9} 0 0 0 0 0\n" for name in ("cpu ", "cpu0"))
+def ticks(busy, idle, cores=(0,)):
+    return "".join(f"cpu{core} {busy:9} 0 0 {idle:9} 0 0 0 0 0\n" for core in (" ", *cores))
 
 
 def memory(percent):
@@ -95,11 +95,11 @@ class Health(unittest.TestCase):
         self.assertTrue(wait_for(lambda: "Publication ID=0x0C0A from 0x10210700 to 0x10110610 refused" in log()))
 
     def test_a_process_measures_the_load(self):
-        stat = KernelFile("stat", ticks(1000, 1000))
+        stat = KernelFile("stat", ticks(1000, 1000, cores=(0, 1, 31)))
         application = self.application("load", "begun")
-        stat.set_text(ticks(1030, 1070))
+        stat.set_text(ticks(1030, 1070, cores=(1, 2, 31)))  # core 0 was switched off, and core 2 on
         os.kill(application.pid, signal.SIGUSR1)
-        self.assertEqual("1 30 30 0", application.line())
+        self.assertEqual(f"1 30 0 30 0{' 0' * 28} 30 0", application.line())
 
     def test_overload_of_the_processors_comes_and_goes(self):
         stat, counted = KernelFile("stat", ticks(0, 0)), [0, 0]

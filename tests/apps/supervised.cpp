@@ -42,8 +42,10 @@ void measure(const sigset_t& go)
     sigwaitinfo(&go, nullptr);
     const SAaProCpuLoadLogData data = AaProCpuLoadLogGetData(id);
     AaProCpuLoadLogTerminate(id);
-    printf("%d %u %u %u\n", data.measurementId == id, data.nodeLoad, data.coreLoad[0],
-           AaProCpuLoadLogGetData(id).measurementId);
+    printf("%d %u", data.measurementId == id, data.nodeLoad);
+    for (u32 core = 0; core < data.numberOfCores; ++core)
+        printf(" %u", data.coreLoad[core]);
+    printf(" %u\n", AaProCpuLoadLogGetData(id).measurementId);
 }
 
 // Sends the supervision's timer messages itself. The memory supervision then measures at once instead of each

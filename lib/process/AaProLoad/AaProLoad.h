@@ -49,8 +49,8 @@ typedef struct SAaProCeMemorySupervisionIndMsg {
 typedef struct SAaProCpuLoadLogData {
     u32 measurementId; /* 0 if the measurement does not exist */
     u32 nodeLoad;
-    u32 numberOfCores;
-    u32 coreLoad[AAPRO_MAX_CORES];
+    u32 numberOfCores;             /* the highest number of a core that is on, plus 1 */
+    u32 coreLoad[AAPRO_MAX_CORES]; /* by core number; 0 if the core is off, or was off at the previous call */
 } SAaProCpuLoadLogData;
 AA_API TAaProMeasurementIdType AaProCpuLoadLogInit(void);
 AA_API SAaProCpuLoadLogData AaProCpuLoadLogGetData(TAaProMeasurementIdType id);

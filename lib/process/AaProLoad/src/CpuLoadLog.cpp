@@ -2,19 +2,19 @@
 #include "AaProcFile.h"
 #include "CpuTicks.h"
 #include "SupervisionMgr.h"
-#include <algorithm>
+#include <bitset>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
-#include <unistd.h>
 
 namespace {
 struct Sample {
     CpuTicks node{};
     CpuTicks cores[AAPRO_MAX_CORES]{};
+    std::bitset<AAPRO_MAX_CORES> isOn;
 };
 
-void readSample(Sample& sample, u32 coreCount)
+void readSample(Sample& sample)
 {
     char text[16384];
     if (aaReadProcFile("/proc/stat", text) <= 0) {
@@ -25,40 +25,42 @@ void readSample(Sample& sample, u32 coreCount)
         print.err("%s: Not enough data.", "getProcData");
         return;
     }
-    const char* at = strstr(text, "cpu0");
+    const char* at = strstr(text + 1, "cpu"); // the first core that is on
     if (!at) {
         print.err("%s: Missing core usage data", "getProcData");
         return;
     }
     // A core that is switched off has no line.
+    sample.isOn.reset();
     for (u32 core; at && sscanf(at, "cpu%u", &core) == 1; at = strstr(at + 1, "cpu"))
-        if (core < coreCount)
+        if (core < AAPRO_MAX_CORES) {
             parseCpuTicks(at, sample.cores[core]);
+            sample.isOn.set(core);
+        }
 }
 
 class CpuLoadMeasurement {
 public:
-    explicit CpuLoadMeasurement(TAaProMeasurementIdType id)
-        : id_(id), coreCount_(std::clamp<u32>(u32(sysconf(_SC_NPROCESSORS_ONLN)), 1, AAPRO_MAX_CORES))
-    {
-        readSample(previous_, coreCount_);
-    }
+    explicit CpuLoadMeasurement(TAaProMeasurementIdType id) : id_(id) { readSample(previous_); }
     TAaProMeasurementIdType id() const { return id_; }
 
     SAaProCpuLoadLogData measure()
     {
         Sample now = previous_;
-        readSample(now, coreCount_);
-        SAaProCpuLoadLogData data{id_, busyPercent(now.node, previous_.node), coreCount_, {}};
-        for (u32 core = 0; core < coreCount_; ++core)
-            data.coreLoad[core] = busyPercent(now.cores[core], previous_.cores[core]);
+        readSample(now);
+        SAaProCpuLoadLogData data{id_, busyPercent(now.node, previous_.node), 1, {}};
+        for (u32 core = 0; core < AAPRO_MAX_CORES; ++core) {
+            if (now.isOn[core])
+                data.numberOfCores = core + 1;
+            if (now.isOn[core] && previous_.isOn[core]) // its idle time may restart when it is switched on
+                data.coreLoad[core] = busyPercent(now.cores[core], previous_.cores[core]);
+        }
         previous_ = now;
         return data;
     }
 
 private:
     const TAaProMeasurementIdType id_;
-    const u32 coreCount_;
     Sample previous_;
 };
 
