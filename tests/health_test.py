@@ -47,8 +47,9 @@ class Health(unittest.TestCase):
     def test_only_silence_ends_an_application(self):
         timer, unregistration = str(AAPRO_SUPERVISION_TIMER_MSG), str(AAPRO_SUPERVISION_UNREG_REQ_MSG)
         self.assertEqual((["registered", "0"], 0), Application("supervised", "ended").end())
-        killed, stopped = [self.application(mode, "registered 0") for mode in ("silent", "critical")]
+        killed = self.application("silent", "registered 0")
         killed.process.kill()
+        stopped = self.application("critical", "registered 0")
         stopped.process.terminate()
         halted = self.application("silent", "registered 0")
         os.kill(halted.pid, signal.SIGSTOP)
