@@ -66,6 +66,19 @@ TEST_F(Conversation, TheAnswerOutlivesTheQueueThatWasMadeForIt)
     }).join();
 }
 
+TEST_F(Conversation, AskingLeavesTheTransportsQueueToItsThread)
+{
+    std::thread([this] {
+        const auto ask = [this] { return aaAsk(AaMessage::with(doubleReq, u32(21), service), patience); };
+        IPC_msgQueueCreate(nullptr, 0);
+        EXPECT_EQ(42u, ask().as<u32>());
+        EXPECT_TRUE(AaSysComMsgQueueExists());
+        IPC_msgQueueDestroy();
+        EXPECT_FALSE(AaSysComMsgQueueExists());
+        EXPECT_EQ(42u, ask().as<u32>());
+    }).join();
+}
+
 TEST_F(Conversation, ALateAnswerIsNotTakenForTheNextOne)
 {
     AaAsker().send(AaMessage::create(holdReq, 0, service));

@@ -91,13 +91,13 @@ void AaSysComThreadExitHandler(void*)
 
 u32 AaSysComMsgQueueExists()
 {
-    return t_isMsgQueueExisting;
+    return t_isMsgQueueExisting || AaRtos::canReceive(); // IPC_msgQueueCreate does not set the flag
 }
 
 u32 AaSysComMsgQueueCreate()
 {
     queuePrint.in(__func__).dbg("t_isMsgQueueExisting = %s", t_isMsgQueueExisting ? "true" : "false");
-    if (t_isMsgQueueExisting)
+    if (AaSysComMsgQueueExists())
         return 1;
     queuePrint.in(__func__).dbg("creating message queue");
     if (!IPC_msgQueueCreate(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable))) {
