@@ -121,6 +121,17 @@ class Protocol(unittest.TestCase):
         self.assertEqual((0x2004, peer.user, 100000), self.app.receive())
         self.assertDrops(7, 7)
 
+    def test_a_flooded_application_does_not_keep_large_messages_from_others(self):
+        peer, data = self.peer, pattern(70000)
+        peer.synchronise()
+        while self.node.call("pool") < 76:  # from 75, links read nothing
+            self.node.burst(self.node.address, 0x2003, 1, 60000)
+        self.node.order("pose", peer.address)
+        for request in (peer.header(1, self.app.address, len(data), data[:50000]),
+                        head(CHUNK, 2, 1) + big(50000, 20000) + data[50000:]):
+            self.node.send(GATEWAY, REQUEST, request, apf=2)  # as if a link had read it just before
+        self.assertEqual((0x2004, peer.user, len(data)), self.app.receive())
+
     def test_wrong_messages_are_refused(self):
         peer, app = self.peer, self.app.address
         peer.synchronise()

@@ -1,5 +1,6 @@
 // Receives large messages, one at a time from each peer. The original header comes from outside and is not
 // checked yet. So the new message does not take over its length and type.
+#include "AaRTOSLargeBlocks.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComImpostor.h"
@@ -34,12 +35,16 @@ void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)
         AaSysComMsgRedirect(message.handle(), aaSysComAddress(aaSysComCpid(receiver), aaSysComOwnNid()));
 }
 
-// Checks the pool again, because the announced message may be a thousand times as large as the request.
+// Checks the pool again, because the announced message may be a thousand times as large as the request. If
+// the payload is not in the pool, the message is small and may use half of the reserve. Otherwise, a flood
+// for one application would keep all large messages out.
 AaMessage createAnnounced(const HeaderRequest& request)
 {
     const void* carried = &request.carried;
-    const u32 inlined = request.total > aaSysComLargeMaxInline ? 0 : u32(request.total);
-    if (!aaSysComPoolHasRoomFor(carried, sizeof request.carried + inlined, AASYSCOM_LMSGGW_CPID))
+    const bool isInline = request.total <= aaSysComLargeMaxInline;
+    const u32 size = sizeof request.carried + (isInline ? u32(request.total) : 0);
+    if ((isInline || !AaRtos::poolHasRoom(aaSysComPoolReserve() / 2, size)) &&
+        !aaSysComPoolHasRoomFor(carried, size, AASYSCOM_LMSGGW_CPID))
         return {};
     return AaMessage(AaSysComLargeMsgCreate(aaMsg::id(carried), request.total, aaMsg::receiver(carried)));
 }
