@@ -22,3 +22,16 @@ private:
     std::atomic<u64> next_{0};
     std::atomic<u32> unreported_{0};
 };
+
+// The same for each of many subjects, such as receivers. Two subjects rarely share a limit. It needs no lock
+// and allocates nothing, so a forked child may use it, too.
+class AaRarelyEach {
+public:
+    u32 count(u64 subject, u64 pause = 10 * aaSecond)
+    {
+        return limits_[subject * 0x9E3779B97F4A7C15 >> 56].count(pause);
+    }
+
+private:
+    AaRarely limits_[256];
+};

@@ -1,4 +1,5 @@
 #include "AaRTOSApi.h"
+#include "AaRarely.h"
 #include "AaReport.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
@@ -172,9 +173,12 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     fetchToWrite(&rtos_tables->inboxes[to]);
     u32 sender = senderEu == thisThread.euId ? thisThread.rtosId : rtos_get_rtos_id(senderEu);
     if (to == 0) {
-        print.wrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
-                  "message queue",
-                  __func__, messageIdOf(message), senderEu, addresseeEu);
+        // A thread that has ended keeps its address for up to a second, and may still get many messages.
+        static constinit AaRarelyEach ended;
+        if (ended.count(u64(addresseeEu) << 16 | messageIdOf(message)))
+            print.wrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
+                      "message queue",
+                      __func__, messageIdOf(message), senderEu, addresseeEu);
         discard(handle);
         return;
     }

@@ -297,6 +297,16 @@ std::string textOf(const std::string& file)
     return text.str();
 }
 
+// Runs a child that is the CE of its own node. Returns its log.
+std::string logOf(const char* child)
+{
+    TestNodeName name;
+    std::string log = name.folder() + "/log";
+    setenv("QOX_EARLY_LOGFILE", log.c_str(), 1);
+    EXPECT_EQ(0, TestProcess(child).wait());
+    return textOf(log);
+}
+
 i32 run(i32 (*command)(i32, char**), std::vector<std::string> words)
 {
     std::vector<char*> argv;
@@ -334,11 +344,7 @@ AA_CHILD(ipcHistory)
 
 TEST(AaRTOSApi, HistoryAndCommandsShowTheMessages)
 {
-    TestNodeName name;
-    std::string log = name.folder() + "/log";
-    setenv("QOX_EARLY_LOGFILE", log.c_str(), 1);
-    EXPECT_EQ(0, TestProcess("ipcHistory").wait());
-    std::string text = textOf(log);
+    std::string text = logOf("ipcHistory");
     size_t at = 0;
     for (const char* line :
          {"Nr:0, op:create,", "Nr:1, op:cache,", "Nr:2, op:getCached,", "Nr:3, op:send,", "Nr:4, op:receive,",
@@ -346,6 +352,29 @@ TEST(AaRTOSApi, HistoryAndCommandsShowTheMessages)
         at = text.find(line, at);
         ASSERT_NE(std::string::npos, at) << line;
     }
+}
+
+AA_CHILD(ipcToEnded)
+{
+    IPC_InitCe();
+    IPC_InitEe("QOX");
+    for (int i = 0; i < 100; ++i)
+        for (u32 receiver : {1, 2})
+            for (u16 id : {0x81, 0x82})
+                post(id, receiver);
+    return 0;
+}
+
+TEST(AaRTOSApi, LogNamesEachEndedReceiverAndMessageOnce)
+{
+    std::string text = logOf("ipcToEnded");
+    for (const char* receiver : {"0x1", "0x2"})
+        for (const char* id : {"0x81", "0x82"}) {
+            std::string line = std::string("ID: ") + id + ", sender EUID: 0x0, the receiver EU: " + receiver;
+            size_t first = text.find(line);
+            EXPECT_NE(std::string::npos, first) << line;
+            EXPECT_EQ(first, text.rfind(line)) << line;
+        }
 }
 
 // The counts of a stopping process.

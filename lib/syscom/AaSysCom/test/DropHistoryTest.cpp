@@ -1,3 +1,4 @@
+#include "AaMessage.h"
 #include "AaSysComStart.h"
 #include "SysComNode.h"
 #include <csignal>
@@ -86,4 +87,17 @@ TEST(AaSysComLosses, EachLossIsLoggedOnceForAnAbsentNode)
     for (u32 node = 1; node <= 9999; ++node) // invented by a peer
         logged += shouldLog(node << 16);
     EXPECT_LT(logged, 2500u);
+}
+
+TEST_F(SysComTest, UndeliverableMessagesAreLoggedOnceForEachReceiverAndId)
+{
+    const auto logged = [] {
+        u32 count = 0;
+        for (u32 receiver = 0x10110680; receiver < 0x10110690; ++receiver)
+            for (const u16 id : {0x2001, 0x2002})
+                count += aaSysComShouldLogRefusal(AaMessage::create(id, 0, receiver).get());
+        return count;
+    };
+    EXPECT_GT(logged(), 24u); // of 32; a few may share a limit
+    EXPECT_EQ(0u, logged());
 }

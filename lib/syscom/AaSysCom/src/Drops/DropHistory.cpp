@@ -258,6 +258,12 @@ namespace {
 // A log line: file, line number and node. For a sender that never stops sending, only its CPID.
 using Line = std::tuple<const char*, u32, u32>;
 
+void logOmitted(u32 count)
+{
+    if (count > 1)
+        print.wrn("%u more lines like the next one were left out", count - 1);
+}
+
 bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
 {
     constexpr size_t mostLines = 1000;
@@ -272,8 +278,7 @@ bool shouldLog(const Line& about, u64 pause = 5 * aaSecond)
         const bool hasPlace = lines.size() < mostLines || lines.contains(about);
         count = lines[hasPlace ? about : Line()].count(pause); // a peer may invent any number of nodes
     }
-    if (count > 1)
-        print.wrn("%u more lines like the next one were left out", count - 1);
+    logOmitted(count);
     return count;
 }
 
@@ -298,5 +303,11 @@ bool aaSysComShouldLogRefusal(const void* message, std::source_location line)
 {
     const auto process = [](u32 euId) { return AaRtos::processOfEu(euId); };
     const bool isDaemons = process(IPC_sender(message)) == process(aaSysComCpidOwner(AASYSCOM_CONTROL_CPID));
-    return !isDaemons || aaSysComShouldLogRefusal(line);
+    if (isDaemons)
+        return aaSysComShouldLogRefusal(line);
+    static constinit AaRarelyEach limits;
+    const u64 subject = u64(line.line()) << 48 | u64(aaMsg::receiver(message)) << 16 | aaMsg::id(message);
+    const u32 count = limits.count(subject);
+    logOmitted(count);
+    return count;
 }
