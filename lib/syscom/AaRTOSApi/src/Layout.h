@@ -128,8 +128,8 @@ struct Slot {
     u32 ownedHead;
     Word<u16> queueLength; // may wrap in a big pool
     Word<u16> ownedLength;
-    u16 queueWarningLimit;
-    u16 ownedWarningLimit;
+    Word<u16> queueWarningLimit;
+    Word<u16> ownedWarningLimit;
     Word<u32> receiveState; // 0 none, 1 all, 2 selective, 3 all but some
     u32 cleanupFlag;
     u32 zombie; // its process stopped and left the slot to the clean-up

@@ -14,7 +14,7 @@ void report(const char* function, const char* what, u32 rtosId)
     const Slot& slot = rtos_core->eus[rtosId];
     print.in(function).dbg(
         "Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) number of %s; rcv msg cnt=%d, own msg cnt=%d", rtosId,
-        u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
+        u32(slot.euId), slot.euName, what, messagesWaiting(slot), u16(slot.ownedLength));
 }
 
 // Removes messages that don't belong to the list, and repairs the back links and the length. Returns the

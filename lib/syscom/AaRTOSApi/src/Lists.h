@@ -33,14 +33,14 @@ inline void orderStores()
 }
 
 // True if a list has just passed its warning limit, or has just become short again.
-inline bool grewTooLong(u16 length, u16& limit)
+inline bool grewTooLong(u16 length, Word<u16>& limit)
 {
     if (length <= limit)
         return false;
     limit = u16(std::min(limit + limit / 2, 0xFFFF));
     return true;
 }
-inline bool backToNormal(u16 length, u16& limit)
+inline bool backToNormal(u16 length, Word<u16>& limit)
 {
     if (limit <= firstWarningLimit || length >= 5)
         return false;

@@ -86,6 +86,9 @@ bool deliver(Message* message, u32 to, u32 addresseeEu)
         return false;
     if (u32 sleep = inboxOf(slot).sleep.load(); sleep != 0)
         wake(slot, sleep);
+    // The receiver does this too, but it may hang. If it was stopped, it may also hold the lock of its slot.
+    if (debugging() && grewTooLong(messagesWaiting(slot), slot.queueWarningLimit)) [[unlikely]]
+        reportLongQueue(to);
     return true;
 }
 

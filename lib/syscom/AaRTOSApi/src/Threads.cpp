@@ -151,7 +151,8 @@ void openQueue(u32 rtosId)
     slot.queueLength = 0;
     slot.removals = 0;
     slot.ownedLength = 0;
-    slot.queueWarningLimit = slot.ownedWarningLimit = firstWarningLimit;
+    slot.queueWarningLimit = firstWarningLimit;
+    slot.ownedWarningLimit = firstWarningLimit;
     slot.receiveState = 0;
     slot.cleanupFlag = 0;
     slot.poolAddress = u64(ipcMsgPool);

@@ -4,6 +4,7 @@
 #include "Analyser.h"
 #include "Lists.h"
 #include "Node.h"
+#include "Print.h"
 #include "State.h"
 #include <algorithm>
 #include <csignal>
@@ -375,6 +376,24 @@ TEST(AaRTOSApi, LogNamesEachEndedReceiverAndMessageOnce)
             EXPECT_NE(std::string::npos, first) << line;
             EXPECT_EQ(first, text.rfind(line)) << line;
         }
+}
+
+AA_CHILD(ipcUnread)
+{
+    IPC_InitCe();
+    IPC_InitEe("QOX");
+    IPC_msgQueueCreate(nullptr, 0);
+    Helpers::Common::LightLogger::radFlagUpdateCallback(AaRtos::print.featureId, 1);
+    for (int i = 0; i < 49; ++i)
+        post(1, self());
+    return 0;
+}
+
+TEST(AaRTOSApi, LogShowsThatAQueueGrowsThoughItsThreadDoesNotRead)
+{
+    std::string text = logOf("ipcUnread");
+    for (const char* count : {"33", "49"})
+        EXPECT_NE(std::string::npos, text.find(std::string("in queue is increasing; rcv msg cnt=") + count));
 }
 
 // The counts of a stopping process.
