@@ -4,7 +4,7 @@ import contextlib, os, re, signal, struct, subprocess, sys, time, unittest
 from support.bulk import end_daemon, start_daemon
 from support.courier import Courier
 from support.ids import *
-from support.node import OTHER_ORDER, Application, daemon_of, log, run, wait_for
+from support.node import OTHER_ORDER, Application, daemon_of, log, run, text, wait_for
 from support.shell import ask
 from support.wire import BoardWire
 
@@ -157,6 +157,22 @@ class GlobalZone(unittest.TestCase):
             while message := here.receive(seconds=2):
                 last[message.id] = message.payload
             self.assertEqual(dict.fromkeys(ids[:-1], b"newest"), last)
+
+    def test_a_job_that_is_published_before_an_unsubscription_is_done_once(self):
+        stored, jobs = 0x76A0, 0x76A1
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for id in (stored, jobs):
+                here.publish(id, "stored", mode=1, zone=15)
+            there.subscribe(jobs, zone=15)
+            self.assertEqual(b"stored", there.receive().payload)
+            os.kill(master := daemon_of(NODES[0]), signal.SIGSTOP)  # it answers after all three commands
+            self.assertTrue(wait_for(lambda: "State:\tT" in text(f"/proc/{master}/status")))
+            there.subscribe(stored, mode=3, zone=15)
+            there.publish(jobs, "job", zone=15)
+            there.order("unsubscribe", stored, 15)
+            os.kill(master, signal.SIGCONT)
+            there.publish(jobs, "next", zone=15)
+            self.assertEqual([b"job", b"next"], [text_after(there, b"stored") for _ in range(2)])
 
     def test_a_refused_publication_is_not_taken_for_a_loss(self):
         refusals = lambda: log(NODES[0]).count("Discarding publication")

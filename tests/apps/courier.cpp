@@ -50,6 +50,8 @@ void obey(const std::string& line)
         AaSysMbPublish(&publication);
     } else if (order == "unpublish" && words >> id >> zone) {
         AaSysMbUnpublish(u16(id), ownAddress, zone);
+    } else if (order == "unsubscribe" && words >> id >> zone) {
+        AaSysMbUnsubscribe(u16(id), ownAddress, zone);
     } else if (u16 cpid; order == "own" && words >> cpid) {
         AaSysComEuUserRegister(cpid);
         ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());

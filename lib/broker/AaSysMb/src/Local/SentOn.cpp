@@ -27,6 +27,9 @@ bool isAnswered(const Item& item, const AaMbCommand& answer)
     const SAaSysMbHeader &sent = item.header, &back = answer.header;
     if (sent.sicad != back.sicad || sent.msgId != back.msgId || sent.zone != back.zone)
         return false;
+    // The server also ends one-shot subscriptions itself. Then the sender is the server, not the client.
+    if (answer.id == AASYSMB_UNSUBS_CMD_MSG && AaSysComMsgGetSender(answer.message) != back.sicad)
+        return false;
     if (answer.id == AASYSMB_DEL_CMD_MSG && back.oper == aaMbOperRefused)
         return item.id == AASYSMB_PUBL_CMD_MSG;
     return answerTo(item.id) == answer.id && sent.oper == back.oper && sent.size == back.size &&
