@@ -179,6 +179,22 @@ TEST_F(ServerTest, AStoredPublicationDoesNotFollowANewerOne)
     EXPECT_EQ("7251=old", next());
 }
 
+TEST_F(ServerTest, SubscribersForStoredPublicationsGetThemEvenIfTheirNodePublishesNewerOnes)
+{
+    TestUser me;
+    connectFar();
+    for (const u32 mode : {EAaSysMbSubsMode_ExistOnly, EAaSysMbSubsMode_OneShot}) {
+        publishFar(0x7257, "stored", 1);
+        EXPECT_EQ("08A1:7257 1 stored", next());
+        ASSERT_EQ(0u, AaSysMbSubscribe(0x7257, me.address(), mode, EAaSysMbZone_Global));
+        ASSERT_EQ(0u, publish(0x7257, me.address(), "newer", 1, EAaSysMbZone_Global));
+        EXPECT_EQ("08A0:7257 0 |08A2:7257 F011 ", nextSorted(2));
+        toServer(AASYSMB_FWD_CMD_MSG, {aaMbAgentLocal, 1, me.address(), aaMbZoneOne, farClient, 0, 0x7257, 0},
+                 "stored");
+        EXPECT_EQ("7257=stored", next());
+    }
+}
+
 TEST_F(ServerTest, APublicationForOneTakerGoesStraightToItAndLeavesItsSuccessorAlone)
 {
     TestUser me;

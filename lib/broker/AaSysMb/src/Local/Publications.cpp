@@ -77,13 +77,17 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
+    // A subscriber that asked only for stored publications has no subscription any more. It gets this one
+    // even if this node has published a newer one since.
+    const bool isLast =
+        header.zone == aaMbZoneOne && subscriptions_.find(header.ch, header.msgId) == subscriptions_.end();
     // A publication from another node replaces those of this node. But it may be older if ch is not 0,
     // because it was itself handed over, and if there is no connection, because the server may still send
     // what had waited. Then this node's publications stay, and the server compares them when this node hands
     // over.
     for (auto i = publications_.first(header.msgId);
          !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
-        if (i->second.zone != EAaSysMbZone_Global)
+        if (isLast || i->second.zone != EAaSysMbZone_Global)
             ++i;
         else if (header.ch != 0 || !server_.isOnline())
             return AaMbStatus::Accepted;
@@ -91,8 +95,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
             i = aaMbRemove(publications_, i);
     }
     if (header.zone == aaMbZoneOne) {
-        const bool stays = subscriptions_.find(header.ch, header.msgId) != subscriptions_.end();
-        deliver(header, command.data, header.ch, !stays);
+        deliver(header, command.data, header.ch, isLast);
         return AaMbStatus::Accepted;
     }
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
