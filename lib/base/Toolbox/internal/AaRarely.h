@@ -23,8 +23,8 @@ private:
     std::atomic<u32> unreported_{0};
 };
 
-// The same for each of many subjects, such as receivers. Two subjects rarely share a limit. It needs no lock
-// and allocates nothing, so a forked child may use it, too.
+// Limits a warning separately for each subject, such as a receiver. If there are many subjects, some share
+// one of the 256 limits. A forked child may use it, too, because it takes no lock and allocates nothing.
 class AaRarelyEach {
 public:
     u32 count(u64 subject, u64 pause = 10 * aaSecond)

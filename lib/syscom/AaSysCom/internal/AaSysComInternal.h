@@ -221,8 +221,8 @@ bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::
 // Like aaSysComShouldLogLoss, but for a line about refused input: a peer can send any amount of it.
 bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());
 // Like aaSysComShouldLogLoss, but for a line about a message that cannot be delivered on this node: another
-// node may send to an ended application for years. Messages from this node's applications count separately
-// for each receiver and message id.
+// node may send to an ended application for years. For messages from this node's applications, the line is
+// logged once in ten seconds for each receiver and message id.
 bool aaSysComShouldLogRefusal(const void* header,
                               std::source_location line = std::source_location::current());
 

@@ -4,6 +4,7 @@
 #include "AaShell.h"
 #include "Collection.h"
 #include "Registry.h"
+#include <algorithm>
 
 using namespace aaTrbl;
 
