@@ -55,11 +55,38 @@ Place placeOf(const void* context)
     place = {pointer(machine.pc), pointer(machine.regs[30]), pointer(machine.sp)};
 #elif defined(__mips__)
     place = {pointer(machine.pc), pointer(machine.gregs[31]), pointer(machine.gregs[29])};
+#elif defined(__s390x__)
+    place = {pointer(machine.psw.addr), pointer(machine.gregs[14]), pointer(machine.gregs[15])};
 #else
     (void)machine;
     (void)pointer;
 #endif
     return place;
+}
+
+// Whether there is no code at the program counter, for example after a call through a bad pointer. On ARM, a
+// misaligned pointer causes SIGBUS.
+bool isOutsideCode(int signal, const siginfo_t* info, const void* context)
+{
+    return info && context && info->si_addr == placeOf(context).counter &&
+           (signal == SIGSEGV || (signal == SIGBUS && info->si_code == BUS_ADRALN));
+}
+
+// Lets the unwinder begin at the call that led outside the code. There, it would crash or find no caller.
+void returnToCall([[maybe_unused]] mcontext_t& machine)
+{
+    // The call is just before its return address. 0 ends the trace.
+    [[maybe_unused]] auto callBefore = [](uintptr_t returnAddress) {
+        return readWord(returnAddress - 1) ? returnAddress - 1 : 0;
+    };
+#if defined(__x86_64__)
+    machine.gregs[REG_RIP] = callBefore(uintptr_t(readWord(machine.gregs[REG_RSP])));
+    machine.gregs[REG_RSP] += sizeof(void*);
+#elif defined(__aarch64__)
+    machine.pc = callBefore(machine.regs[30]);
+#elif defined(__s390x__)
+    machine.psw.addr = callBefore(machine.gregs[14]);
+#endif
 }
 
 struct SignalText {
@@ -169,7 +196,17 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     AaErrorSetEeDumpLimit(coreDumpEnabledInReport());
     char description[200];
     i32 code = describe(description, signal, info, context);
+    static ucontext_t crashed;
+    auto* interrupted = static_cast<ucontext_t*>(context);
+    const bool outsideCode = isOutsideCode(signal, info, context);
+    if (outsideCode) {
+        crashed.uc_mcontext = interrupted->uc_mcontext;
+        p.signalContext = &crashed; // so that the call trace still begins with the bad address
+        returnToCall(interrupted->uc_mcontext);
+    }
     AaErrorExceptionRaise(EAaErrorFatality_System, code, nullptr, 0, description, nullptr, 0);
+    if (outsideCode)
+        interrupted->uc_mcontext = crashed.uc_mcontext; // for the core file
     AaStartupNotifyEeExit();
     takeDefaultAction(signal);
 }

@@ -221,6 +221,8 @@ extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argum
     static volatile int zero = 0;
     if (how == "address")
         *reinterpret_cast<volatile int*>(nowhere) = 1;
+    if (how == "call")
+        reinterpret_cast<void (*)()>(nowhere)();
     if (how == "stack") {
         volatile char start = 1;
         return u32(overflow(&start));
@@ -286,8 +288,11 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
          {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address "
           "0x1000",
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
+        {"call", "main", SIGSEGV, {"in crashOnPurpose", "letting OS handle the error"}},
         {"abort", "main", SIGABRT, {"in abortOnPurpose"}},
+#ifndef __aarch64__ // there, the result is 0
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
+#endif
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"address", "blocking", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"stack", "thread", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
