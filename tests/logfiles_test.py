@@ -209,14 +209,15 @@ class Postmortem(unittest.TestCase):
         def age():
             with open(f"{FOLDER}/runtime_DEFAULT.bin", "rb") as file:
                 content = bytearray(file.read())
-            at, history = 232, []
+            marker = content.index(words(0x01CB2AD0))  # before the ring
+            at, history = marker + 84, []
             while size := struct.unpack_from("I", content, at + 8)[0]:
                 content[at + 12:at + size - 4] = stored = old_print(content[at + 12:at + size - 4])
                 if b", last t0" in stored:
                     frame = struct.pack(">H", len(stored))
                     history.append(frame + stored.replace(b", last", b", past") + frame)
                 at += size
-            write(f"{FOLDER}/runtime_DEFAULT.bin", content[:32] + words(0x0DDC0DE3, 40) + content[40:104] + content[148:])
+            write(f"{FOLDER}/runtime_DEFAULT.bin", content[:32] + words(0x0DDC0DE3, 40) + content[40:104] + content[marker:])
             chunk, rest, packed = b"".join(history[:30]), b"".join(history[30:]), ctypes.create_string_buffer(8192)
             size = ctypes.CDLL("liblz4.so.1").LZ4_compress_default(chunk, packed, len(chunk), 8192)
             write(f"{FOLDER}/runtime_DEFAULT_CC_7.lz4", words(6, 6, 4096, len(chunk), 8192, 0x01335368) + packed.raw[:size])

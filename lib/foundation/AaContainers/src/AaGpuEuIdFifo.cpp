@@ -10,8 +10,7 @@
 static_assert(offsetof(AaGpuEuIdFifo, entries) == 20);
 
 static constexpr char guardObject[] = "GPU_MUTEX_SHM_MGMT";
-static constexpr size_t guardSize = 40;
-static_assert(sizeof(pthread_mutex_t) <= guardSize);
+static constexpr size_t guardSize = sizeof(pthread_mutex_t);
 
 static pthread_mutex_t* guard;
 static bool attached; // true in the process that created it, too

@@ -246,8 +246,9 @@ TEST(AaSysLogStorage, PrintsSurviveAKilledNode)
     EXPECT_EQ(0x0DDC0DE5u, at<u32>(bytes, 32));
     EXPECT_EQ(44u, at<u32>(bytes, 36));
     EXPECT_STREQ("DEFAULT", bytes.data() + 72);
-    EXPECT_EQ(0x01CB2AD0u, at<u32>(bytes, 148));
-    EXPECT_EQ(0x600000u - 440, at<u32>(bytes, 228));
+    const u32 ring = 32 + CSyslogStorage::ringOffset, data = ring + 80;
+    EXPECT_EQ(0x01CB2AD0u, at<u32>(bytes, ring - 4));
+    EXPECT_EQ(0x600000u - 208 - data, at<u32>(bytes, data - 4));
 
     // The walk also returns prints that the consumer has taken out.
     auto buffer = static_cast<SAaSysLogBuffer*>(static_cast<void*>(bytes.data()));
@@ -276,8 +277,8 @@ TEST(AaSysLogStorage, OlderStoragesAreConverted)
     static_assert(offsetof(decltype(old), marker) == 100);
     std::vector<u64> memory(1024);
     auto storage = reinterpret_cast<CSyslogStorage*>(memory.data());
-    EXPECT_FALSE(storage->convertFrom(&old, sizeof old, 8192)); // an empty header is not a ring
-    storage->construct(4096 + 120, 25, 70, 90);                 // provides a valid ring
+    EXPECT_FALSE(storage->convertFrom(&old, sizeof old, 8192));        // an empty header is not a ring
+    storage->construct(4096 + CSyslogStorage::ringOffset, 25, 70, 90); // provides a valid ring
     memcpy(old.ring, storage->ring, sizeof old.ring);
     EXPECT_TRUE(storage->convertFrom(&old, sizeof old, 8192));
     EXPECT_STREQ("OLD", storage->domainName);

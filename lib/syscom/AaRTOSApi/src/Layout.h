@@ -138,9 +138,11 @@ struct Slot {
     u16 removals; // messages that other threads took from the queue
     u16 reserved3[2];
 };
+#ifndef __aarch64__ // where mutexes are longer
 static_assert(sizeof(Slot) == 296 && offsetof(Slot, thread) == 0x30 && offsetof(Slot, mutex) == 0x48);
 static_assert(offsetof(Slot, wakeUp) == 0x78 && offsetof(Slot, queueHead) == 0xB0);
 static_assert(offsetof(Slot, callbacks) == 0xD0 && offsetof(Slot, callbackCount) == 0x120);
+#endif
 
 struct ManagementBlock {
     pthread_mutex_t shmIpcMutex; // recursive
@@ -161,11 +163,13 @@ struct ManagementBlock {
     u32 pidMax;                    // EU ids are lower
     u64 poolPhysicalAddress;
 };
+#ifndef __aarch64__
 static_assert(sizeof(ManagementBlock) == 622776 && offsetof(ManagementBlock, eus) == 0x30);
 static_assert(offsetof(ManagementBlock, freeIds) == 0x94030 && offsetof(ManagementBlock, usage) == 0x9605C);
 static_assert(offsetof(ManagementBlock, notOwnedCount) == 0x98060);
 static_assert(offsetof(ManagementBlock, analyserMutex) == 0x98070);
 static_assert(offsetof(ManagementBlock, historyNext) == 0x980A0);
+#endif
 
 struct HistoryRecord {
     u32 number;

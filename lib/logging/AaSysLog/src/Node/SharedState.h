@@ -43,11 +43,13 @@ struct SAaSysLogShared {
     SharedU32 euNamePrintingEnabled;
     SharedU32 snapshotStatus; // ESyslogSnapshotStatus
 };
+#ifndef __aarch64__ // where mutexes are longer
 static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, printLength) == 76 &&
               offsetof(SAaSysLogShared, domainRegistrationMutex) == 616 &&
               offsetof(SAaSysLogShared, logFolder) == 1646 &&
               offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
               offsetof(SAaSysLogShared, snapshotStatus) == 2076);
+#endif
 
 // This process's mapping; NULL before the logging service starts and after it stops. The stop may come
 // between any two calls, but leaves the memory mapped: call this once and keep the result.

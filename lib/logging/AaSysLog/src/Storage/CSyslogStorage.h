@@ -36,9 +36,9 @@ struct NewPrint;
 struct CSyslogStorage {
     static constexpr u32 currentMagic = 0x0DDC0DE5; // 0x0DDC0DE3 and ..4: older versions, still readable
     static constexpr u32 markerValue = 0x01CB2AD0;
-    static constexpr u32 headerSize =
-        208; // cleared at construction; the last 8 bytes belong to the ring's data
-    static constexpr u32 ringOffset = 120;
+    static constexpr u32 ringOffset = 80 + sizeof(pthread_mutex_t); // 120; on ARM 128
+    // Cleared at construction; the last 8 bytes belong to the ring's data.
+    static constexpr u32 headerSize = ringOffset + 88;
     static constexpr u32 currentObjectSize = 44;
 
     u32 magic;
@@ -111,8 +111,9 @@ private:
     void repair();
     u32 held() const; // bytes in the ring
 };
-static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMutex) == 72 &&
-              offsetof(CSyslogStorage, loadLevel) == 112 && offsetof(CSyslogStorage, ring) == 120);
+static_assert(sizeof(CSyslogStorage) == CSyslogStorage::ringOffset + 80 &&
+              offsetof(CSyslogStorage, domainMutex) == 72 &&
+              offsetof(CSyslogStorage, ring) == CSyslogStorage::ringOffset);
 
 struct SAaSysLogBuffer { // the head of a runtime file
     static constexpr u32 currentMagic = 0x01BC5DAE;

@@ -3,9 +3,9 @@
 // byte order; no struct holds a pointer.
 //
 // A runtime file is an SAaSysLogBuffer: a magic number, the domain's line formatter and its storage. The
-// storage ends in a ring of records (CBipoBuffer). The ring's data begins at file offset 232 and ends 208
-// bytes before the end of the file. A record holds one SSyslogStorageObject_5. A killed process leaves at
-// most one unfinished record; the next thread that locks the domain repairs the ring.
+// storage ends in a ring of records (CBipoBuffer). The ring's data begins at file offset 232 (on ARM 240) and
+// ends 208 bytes before the end of the file. A record holds one SSyslogStorageObject_5. A killed process
+// leaves at most one unfinished record; the next thread that locks the domain repairs the ring.
 #pragma once
 #include "AaRadParameters.h"
 #include "AaSysLog.h"
