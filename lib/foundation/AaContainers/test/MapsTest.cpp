@@ -4,6 +4,7 @@
 #include "AaGpuSimpleTreeMap.h"
 #include "AaGpuSimpleTreeRadix.h"
 
+#include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>

@@ -2,6 +2,7 @@
 // started again. Each receiver must get the messages of each sender complete, in order and without a gap.
 #include "AaRTOSLargeBlocks.h"
 #include "Node.h"
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>

@@ -1,4 +1,5 @@
 #include "SysComNode.h"
+#include <algorithm>
 
 namespace {
 
