@@ -2,7 +2,7 @@
 //
 //      0  u32 capacity, u32 records written (up to the capacity), i32 newest record (-1 none), u32 reserved
 //     16  robust mutex, held only while the next index is taken
-//     56  capacity records of 44 bytes
+//     56  (on 64-bit ARM: 64) capacity records of 44 bytes
 //
 // Records are written without the lock, so a reader may see an incomplete record, and a killed writer may
 // leave one.
@@ -35,13 +35,14 @@ struct Ring {
     SAaSysComMsgDropHistoryElement records[];
 };
 static_assert(sizeof(SAaSysComMsgDropHistoryElement) == 44 &&
-                  offsetof(SAaSysComMsgDropHistoryElement, cpid) == 28 && sizeof(pthread_mutex_t) == 40 &&
-                  offsetof(Ring, records) == 56,
+                  offsetof(SAaSysComMsgDropHistoryElement, cpid) == 28 &&
+                  offsetof(Ring, records) == 16 + sizeof(pthread_mutex_t),
               "every process of the node reads it");
 
 constexpr const char* ringObject = "AASYSCOM_SHMEM_DROP_HISTORY_POOL";
+constexpr u32 overhead = sizeof(Ring) + 4;
 constexpr u32 maxCapacity =
-    (0xFFFFFFFFu - 60) / sizeof(SAaSysComMsgDropHistoryElement); // the size fits 32 bits
+    (0xFFFFFFFFu - overhead) / sizeof(SAaSysComMsgDropHistoryElement); // the size fits 32 bits
 
 constinit std::atomic<Ring*> ring{nullptr};
 
@@ -53,7 +54,7 @@ u32 recordCount(const Ring* r)
 u32 poolSize(const SAaSysComInfo* info)
 {
     const u32 capacity = std::min(info->dropHistorySize, maxCapacity);
-    return capacity ? capacity * u32(sizeof(SAaSysComMsgDropHistoryElement)) + 60 : 104;
+    return std::max(capacity, 1u) * u32(sizeof(SAaSysComMsgDropHistoryElement)) + overhead;
 }
 
 // The lock repairs itself after its owner's death, and the index is one word, so it is always valid.
