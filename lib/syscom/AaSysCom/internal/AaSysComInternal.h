@@ -220,9 +220,11 @@ void aaSysComDrop(void** message, AaSysComDrop reason);
 bool aaSysComShouldLogLoss(const void* header, std::source_location line = std::source_location::current());
 // Like aaSysComShouldLogLoss, but for a line about refused input: a peer can send any amount of it.
 bool aaSysComShouldLogRefusal(std::source_location line = std::source_location::current());
-// Like aaSysComShouldLogLoss, but for a line about a message that cannot be delivered on this node: another
-// node may send to an ended application for years. For messages from this node's applications, the line is
-// logged once in ten seconds for each receiver and message id.
+// The same for a line about a message that cannot be delivered on this node, or that its receiver refuses.
+// Messages from other nodes and from the daemon share one limit for each line, because another node may send
+// to an ended application for years. For messages from this node's applications, the line is logged once in
+// ten seconds for each sending process, receiver and message id; if there are many, some share a limit.
+// Senders without a queue, such as ended threads, count as one process.
 bool aaSysComShouldLogRefusal(const void* header,
                               std::source_location line = std::source_location::current());
 

@@ -101,3 +101,22 @@ TEST_F(SysComTest, UndeliverableMessagesAreLoggedOnceForEachReceiverAndId)
     EXPECT_GT(logged(), 24u); // of 32; a few may share a limit
     EXPECT_EQ(0u, logged());
 }
+
+AA_CHILD(sendOne)
+{
+    SysComNode::attach();
+    AaSysComMsgQueueCreate();
+    AaMessage::create(0x2001, 0, u32(std::stoul(args[0]))).send(0x10110680);
+    pause();
+    return 0;
+}
+
+TEST_F(SysComTest, EachApplicationWithARefusedMessageIsLogged)
+{
+    const std::vector<std::string> receiver = {std::to_string(address())};
+    const TestProcess senders[] = {{"sendOne", receiver}, {"sendOne", receiver}, {"sendOne", receiver}};
+    u32 logged = 0;
+    for ([[maybe_unused]] const TestProcess& sender : senders)
+        logged += aaSysComShouldLogRefusal(AaMessage::receive(10'000'000).get());
+    EXPECT_GT(logged, 1u); // of 3; two may share a limit
+}

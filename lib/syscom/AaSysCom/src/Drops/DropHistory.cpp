@@ -302,12 +302,12 @@ bool aaSysComShouldLogRefusal(std::source_location line)
 // A peer can write any sender into its message, but the daemon queues it.
 bool aaSysComShouldLogRefusal(const void* message, std::source_location line)
 {
-    const auto process = [](u32 euId) { return AaRtos::processOfEu(euId); };
-    const bool isDaemons = process(IPC_sender(message)) == process(aaSysComCpidOwner(AASYSCOM_CONTROL_CPID));
-    if (isDaemons)
+    const u32 process = AaRtos::processOfEu(IPC_sender(message));
+    if (process == AaRtos::processOfEu(aaSysComCpidOwner(AASYSCOM_CONTROL_CPID)))
         return aaSysComShouldLogRefusal(line);
     static constinit AaRarelyEach limits;
-    const u64 subject = u64(line.line()) << 48 | u64(aaMsg::receiver(message)) << 16 | aaMsg::id(message);
+    const u64 subject = u64(line.line()) << 48 ^ u64(process) << 32 ^ u64(aaMsg::receiver(message)) << 16 ^
+                        aaMsg::id(message);
     const u32 count = limits.count(subject);
     logOmitted(count);
     return count;
