@@ -55,8 +55,6 @@ Place placeOf(const void* context)
     place = {pointer(machine.pc), pointer(machine.regs[30]), pointer(machine.sp)};
 #elif defined(__mips__)
     place = {pointer(machine.pc), pointer(machine.gregs[31]), pointer(machine.gregs[29])};
-#elif defined(__s390x__)
-    place = {pointer(machine.psw.addr), pointer(machine.gregs[14]), pointer(machine.gregs[15])};
 #else
     (void)machine;
     (void)pointer;
@@ -64,28 +62,17 @@ Place placeOf(const void* context)
     return place;
 }
 
-// Whether there is no code at the program counter, for example after a call through a bad pointer. On ARM, a
-// misaligned pointer causes SIGBUS.
-bool isOutsideCode(int signal, const siginfo_t* info, const void* context)
-{
-    return info && context && info->si_addr == placeOf(context).counter &&
-           (signal == SIGSEGV || (signal == SIGBUS && info->si_code == BUS_ADRALN));
-}
-
-// Lets the unwinder begin at the call that led outside the code. There, it would crash or find no caller.
+// After a call through a bad pointer, the unwinder would crash at the bad address or find no caller. This
+// lets it begin at the call, which is just before the return address.
 void returnToCall([[maybe_unused]] mcontext_t& machine)
 {
-    // The call is just before its return address. 0 ends the trace.
-    [[maybe_unused]] auto callBefore = [](uintptr_t returnAddress) {
-        return readWord(returnAddress - 1) ? returnAddress - 1 : 0;
-    };
 #if defined(__x86_64__)
-    machine.gregs[REG_RIP] = callBefore(uintptr_t(readWord(machine.gregs[REG_RSP])));
+    const uintptr_t call = uintptr_t(readWord(machine.gregs[REG_RSP])) - 1;
+    machine.gregs[REG_RIP] = readWord(call) ? call : 0; // 0 ends the trace
     machine.gregs[REG_RSP] += sizeof(void*);
 #elif defined(__aarch64__)
-    machine.pc = callBefore(machine.regs[30]);
-#elif defined(__s390x__)
-    machine.psw.addr = callBefore(machine.gregs[14]);
+    const uintptr_t call = machine.regs[30] - 1;
+    machine.pc = readWord(call) ? call : 0;
 #endif
 }
 
@@ -198,14 +185,14 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     i32 code = describe(description, signal, info, context);
     static ucontext_t crashed;
     auto* interrupted = static_cast<ucontext_t*>(context);
-    const bool outsideCode = isOutsideCode(signal, info, context);
-    if (outsideCode) {
+    if (info && context && info->si_addr == placeOf(context).counter &&
+        (signal == SIGSEGV || signal == SIGBUS)) { // on ARM, a misaligned pointer causes SIGBUS
         crashed.uc_mcontext = interrupted->uc_mcontext;
-        p.signalContext = &crashed; // so that the call trace still begins with the bad address
+        p.signalContext = &crashed; // the call trace still begins with the bad address
         returnToCall(interrupted->uc_mcontext);
     }
     AaErrorExceptionRaise(EAaErrorFatality_System, code, nullptr, 0, description, nullptr, 0);
-    if (outsideCode)
+    if (p.signalContext == &crashed)
         interrupted->uc_mcontext = crashed.uc_mcontext; // for the core file
     AaStartupNotifyEeExit();
     takeDefaultAction(signal);

@@ -288,7 +288,9 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
          {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address "
           "0x1000",
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
+#ifndef __s390x__ // there, the report has no call trace
         {"call", "main", SIGSEGV, {"in crashOnPurpose", "letting OS handle the error"}},
+#endif
         {"abort", "main", SIGABRT, {"in abortOnPurpose"}},
 #ifndef __aarch64__ // there, the result is 0
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
