@@ -19,7 +19,10 @@ class Ssh(Case):
             subprocess.run([*peer("usr/bin/ssh-keygen"), "-q", "-t", "ed25519", "-N", "", "-f", f"/run/{name}"], check=True)
         cls.key, cls.other = (text(f"/run/{name}.pub").strip() for name in ("key", "other"))
         assert wait_for(lambda: "SSHD KEX algorithms disabled" in log(), 20)
-        Path(cls.CONFIG[1]).write_text("Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n"
+        # Newer servers consist of several programs, and refuse clients for a while after failed logins.
+        session, login = (peer(f"usr/lib/openssh/sshd-{part}")[-1] for part in ("session", "auth"))
+        newer = f"SshdSessionPath {session}\nSshdAuthPath {login}\nPerSourcePenalties no\n" if os.path.exists(session) else ""
+        Path(cls.CONFIG[1]).write_text(f"{newer}Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n"
                                        "Subsystem sftp internal-sftp\nMatch Group sftpusers4ru\nChrootDirectory /data/%u\nForceCommand internal-sftp\n"
                                        "DisableForwarding yes\n")
         Path("/etc/pam.d/sshd").write_text("auth requisite pam_unix.so\naccount required pam_succeed_if.so uid != 800\nsession required pam_permit.so\n")

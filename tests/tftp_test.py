@@ -217,6 +217,7 @@ class Client(TransferCase):
         self.addCleanup(server.wait)
         self.addCleanup(server.kill)
         self.assertTrue(wait_for(lambda: listens(6900), 20))
+        Peer(self).send(texts(RRQ, "none", "octet"), ("127.0.0.1", 6900))  # Debian 13's server ignores its first request
         self.use_port(6900)
         for size, block in ((0, 1428), (512, 512), (1428, 1428), (200_000, 65464)):
             data = make(here("/ram/a"), size)
