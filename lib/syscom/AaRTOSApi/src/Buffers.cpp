@@ -42,9 +42,12 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
 
 // True if the daemon gets no buffer although memory is free, because it is in small pieces. The node then
 // continues without this long message.
-bool canGoWithout()
+bool canGoWithout(u32 size)
 {
-    return isDaemon && IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
+    const u32 order = RTOS_ipcGetOrderForChunk(paddedSize(size) + overhead);
+    PoolLock lock; // other threads take and free blocks all the time
+    return isDaemon && rtos_ipcZone->freePages > rtos_ipcZone->totalPages / 32 &&
+           zoneOrderFor(order) == orderCount;
 }
 
 void reportExhaustion()
@@ -55,7 +58,8 @@ void reportExhaustion()
         RTOS_poolAnalyser(10, Err);
     }
     thisThread.reportingPool = false;
-    if (AaConfigRadGetValue(fatalExceptionDisable) == 0 && !canGoWithout())
+    const bool mayContinue = isDaemon && IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
+    if (AaConfigRadGetValue(fatalExceptionDisable) == 0 && !mayContinue)
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolEmpty, nullptr, 0,
                               "Message pool exhausted. Check message pool usage report for culprit.",
                               __FILE_NAME__, __LINE__);
@@ -73,7 +77,7 @@ Message* newMessage(u32 size, u16 id, bool clean)
             return nullptr;
         rtos_cleanup_zombie_eus(1);
         const u64 end = aaNow() + aaSecond;
-        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout() && aaNow() < end)
+        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout(size) && aaNow() < end)
             usleep(1000);
     }
     if (message == nullptr) {

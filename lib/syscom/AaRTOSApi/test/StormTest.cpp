@@ -315,18 +315,23 @@ TEST(AaRTOSApi, DaemonSurvivesAFloodOfUnreadMessages)
 TEST(AaRTOSApi, FastSendersWaitWhileThePoolIsNearlyFull)
 {
     Node node;
-    const u32 count = 2 * u32(IPC_msgPoolTotalSizeGet()) / 65536;
-    Eu reader([count] {
-        for (u32 size, left = count; left != 0; --left) {
-            usleep(100);
-            void* message = IPC_receiveWithTimeout(UINT32_MAX, &size);
-            IPC_msgBufFree(&message);
-        }
+    std::atomic<bool> done = false;
+    Eu reader([&] {
+        for (; !done; usleep(1000))
+            for (u32 size; void* message = IPC_receiveWithTimeout(0, &size);)
+                IPC_msgBufFree(&message);
     });
-    for (u32 left = count; left != 0; --left) {
-        void* message = IPC_msgBufAlloc(60000, 1, 0);
-        IPC_send(&message, reader.id());
+    const auto sendMany = [&] {
+        for (u32 left = 5000; left != 0; --left) {
+            void* message = IPC_msgBufAlloc(60000, 1, 0);
+            ASSERT_NE(nullptr, message);
+            IPC_send(&message, reader.id());
+        }
+    };
+    {
+        Eu first(sendMany), second(sendMany), third(sendMany);
     }
+    done = true;
 }
 
 // Leaves a small message in each large block, and then allocates the few that are still whole.
