@@ -68,19 +68,25 @@ private:
     u32 count_ = 0;
 };
 
+// A copy of the fields that name the thread responsible for a slot. They may change at any time, even while
+// they are copied. So judge the copy, and act only if the locked slot still has the same holder.
 struct Holder {
-    u32 eeId, threadId, threadStart;
-    explicit Holder(const Slot& slot)
-        : eeId(slot.eeId), threadId(slot.threadId), threadStart(slot.threadStart)
+    u32 euId, eeId, threadId, threadStart, process;
+    explicit Holder(const Slot& slot) : euId(slot.euId)
     {
+        std::atomic_thread_fence(std::memory_order_acquire); // the other fields are at least as new
+        eeId = slot.eeId;
+        threadId = slot.threadId;
+        threadStart = slot.threadStart;
+        process = slot.process;
     }
     bool operator==(const Holder&) const = default;
 };
 
-bool abandoned(const Slot& slot, const Processes& processes)
+bool abandoned(const Holder& holder, const Processes& processes)
 {
-    return processes.dead(slot.process) ||
-           !aaSameStart(aaThreadStartTime(slot.eeId, slot.threadId), slot.threadStart, 32);
+    return processes.dead(holder.process) ||
+           !aaSameStart(aaThreadStartTime(holder.eeId, holder.threadId), holder.threadStart, 32);
 }
 
 // Returns false if another thread has taken over the slot.
@@ -89,7 +95,7 @@ bool takeOver(u32 rtosId, const Holder& from)
     Slot& slot = rtos_core->eus[rtosId];
     u32 self = u32(gettid()), start = u32(aaThreadStartTime(thisProcess.id, self));
     SlotLock lock(rtosId);
-    if (slot.euId == 0 || Holder(slot) != from)
+    if (Holder(slot) != from)
         return false;
     rtos_core->usage[rtosId] = -1;
     collect(slot, true);
@@ -175,12 +181,11 @@ u32 cleanSlots(bool mayDrop, Test isZombie)
     u32 cleaned = 0;
     for (u32 id = 1; id < slotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
-        if (slot.euId == 0)
-            continue;
-        std::atomic_thread_fence(std::memory_order_acquire); // the other fields are older
         const Holder holder(slot);
-        const bool ownProcess = slot.process == thisProcess.word;
-        if ((ownProcess || mayDrop) && isZombie(slot) && takeOver(id, holder)) {
+        if (holder.euId == 0)
+            continue;
+        const bool ownProcess = holder.process == thisProcess.word;
+        if ((ownProcess || mayDrop) && isZombie(slot, holder) && takeOver(id, holder)) {
             cleanSlot(id, ownProcess);
             ++cleaned;
         }
@@ -194,7 +199,8 @@ u32 cleanAll()
     processes.noteOwnersOfSlots();
     everyBlock([&](const Message& message) { processes.note(message.process); });
     const bool anyDead = processes.judge(), mayDrop = NotOwnedMsgC.CanCleanPayloads();
-    const u32 cleaned = cleanSlots(mayDrop, [&](const Slot& slot) { return abandoned(slot, processes); });
+    const u32 cleaned =
+        cleanSlots(mayDrop, [&](const Slot&, const Holder& holder) { return abandoned(holder, processes); });
     if (anyDead && mayDrop)
         freeOrphans(processes);
     findLostIds();
@@ -203,7 +209,7 @@ u32 cleanAll()
 
 u32 cleanOwn()
 {
-    return cleanSlots(false, [](const Slot& slot) { return slot.zombie != 0; });
+    return cleanSlots(false, [](const Slot& slot, const Holder&) { return slot.zombie != 0; });
 }
 
 } // namespace
