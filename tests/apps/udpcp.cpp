@@ -4,6 +4,7 @@
 #include "UDPCP.h"
 #include <cstring>
 #include <net/if.h>
+#include <set>
 #include <thread>
 
 #define CHECK(condition) ((condition) || !printf("line %d: %s\n", __LINE__, #condition))
@@ -131,12 +132,15 @@ void idsWrapAround(TAaProEuId task)
     while (nextId() == 0) {
     }
     constexpr int burst = 62; // fits into the socket, and a whole number of bursts reaches the last id
-    for (int id = 1; id < UINT16_MAX;) {
+    for (int id = 1; id < UINT16_MAX; id += burst) {
         for (int i = 0; i < burst; ++i)
             send();
-        for (int i = 0; i < burst; ++i)
-            if (!CHECK(nextId() == ++id))
+        std::set<int> ids; // datagrams overtake each other when their sender changes the processor
+        for (int i = 0; i < burst; ++i) {
+            const int next = nextId();
+            if (!CHECK(next > id && next <= id + burst && ids.insert(next).second))
                 return;
+        }
     }
     send();
     CHECK(nextId() == 1);
