@@ -14,7 +14,7 @@ constinit ThreadParams ceMemoryThreadParams, ceCpuThreadParams, ceSyscomThreadPa
 pid_t eeThreadOwner; // a forked child has the record, but not the thread
 Generations* generations;
 
-constexpr u32 ceStopSeconds = 30, eeStartSeconds = 1, eeStopSeconds = 900, eeSignalledStopMilliseconds = 100;
+constexpr u32 ceStopSeconds = 30, eeStartSeconds = 1, eeStopSeconds = 900, eeSignalledStopSeconds = 1;
 
 void registerFeatureBuffer()
 {
@@ -203,7 +203,7 @@ void AaSysInfoUnInitMemoryEe()
         return print.inf("%s: EXIT sysinfo thread is not active threadStatus=%d", __func__, status);
     params.sysInfoShared->ring();
     if (isShuttingDown()) // a slower thread ends with the process, and the monitor frees its slot
-        awaitChange(params.threadStatus, running, aaNow() + eeSignalledStopMilliseconds * aaMillisecond);
+        awaitChange(params.threadStatus, running, aaNow() + eeSignalledStopSeconds * aaSecond);
     else if (awaitEnd(__func__, params, eeStopSeconds))
         unmap(params);
 }
