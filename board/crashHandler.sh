@@ -35,6 +35,6 @@ notify 4503 # started
 part=${core%core.xz}.part
 find "$folder" -name '*.part' -mmin +60 -delete || true # left by killed handlers
 trap 'rm -f "$part"' EXIT # a full disk leaves no incomplete core
-head -c "${kib}K" | xz -1 >"$part"
+head -c "${kib}K" | xz -1 -T1 >"$part"
 mv "$part" "$core"
 notify 4504 # complete
