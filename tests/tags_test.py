@@ -63,6 +63,7 @@ class PublicTags(unittest.TestCase):
         self.assertEqual(first, second)
         self.assertEqual(first, Application("tags", *[word for tag in tags for word in ("get", tag)]).end()[0])
 
+    @unittest.skipIf(os.uname().machine == "aarch64", "this kernel hides a halted thread's system call")
     def test_what_a_process_sets_during_its_start_counts_beside_anothers_set(self):
         other = Application("tags", "wait", "t.started", "1", "set", "t.heard", "1", "get", "early")
         starting = Application("tags", "early", "set", "t.started", "1", "wait", "t.heard", "1", "get", "early")
