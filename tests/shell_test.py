@@ -97,6 +97,7 @@ class Shell(unittest.TestCase):
             self.assertEqual(PROMPT, receive(operator, PROMPT))
             operator.close()
 
+    @unittest.skipIf("QOX_EMULATED" in os.environ, "the emulator does not say how long ago data arrived")
     def test_only_scripts_that_still_wait_are_served_later(self):
         with Operator():
             scripts = [socket.create_connection(("127.0.0.1", 15007)) for _ in range(2)]

@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
-import contextlib, glob, io, lzma, os, re, resource, signal, subprocess, sys, tarfile, unittest, zipfile
+import contextlib, glob, io, lzma, os, re, resource, signal, subprocess, tarfile, unittest, zipfile
 
 from support.courier import Dialogue, dialogue, unpack, words
 from support.ids import *
@@ -152,7 +152,7 @@ class LogCommand(SnapshotCase):
         self.stop()  # the server announces itself again
         self.connect()
 
-    @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
+    @unittest.skipIf("QOX_EMULATED" in os.environ, "the emulator sets no limits of memory")
     @unittest.skipIf("/libasan." in text(f"/proc/{os.environ.get('QOX_CE_PID')}/maps"), "AddressSanitizer needs the memory")
     def test_the_daemon_survives_a_snapshot_without_memory(self):
         daemon = int(os.environ["QOX_CE_PID"])

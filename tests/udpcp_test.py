@@ -1,5 +1,5 @@
 """UDPCP routes against plain sockets."""
-import os, resource, select, socket, struct, sys, unittest, zlib
+import os, resource, select, socket, struct, unittest, zlib
 
 from support.courier import Courier, unpack, words
 from support.gateway_udpcp import *
@@ -296,7 +296,7 @@ class Receiving(Case):
         self.put(a, b)
         self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
 
-    @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
+    @unittest.skipIf("QOX_EMULATED" in os.environ, "the emulator sets no limits of memory")
     @unittest.skipIf("/libasan." in text(f"/proc/{os.environ.get('QOX_CE_PID')}/maps"), "AddressSanitizer needs the memory")
     def test_a_route_without_a_thread_is_refused(self):
         daemon = int(os.environ["QOX_CE_PID"])
