@@ -18,13 +18,18 @@ AA_CHILD(configReadiness)
         AaConfigTagSetU32("qox.service.aasyscom.remote.ready", online);
     }
     AaConfigTagSetU32("qox.service.aasyscom.masternid", 1); // not a node id
-    for (SAaSem* semaphore :
-         {AaConfigMasterNidSem, AaConfigMbServerSem, AaConfigOwnNidSem, AaConfigDynCpidSem}) {
-        i32 value = -1;
-        AaSemGetValue(semaphore, &value);
-        printf("%d ", value);
-    }
-    puts("");
+    std::string posts;
+    waitFor([&] { // a thread of the daemon's start takes posts, and gives them back
+        posts.clear();
+        for (SAaSem* semaphore :
+             {AaConfigMasterNidSem, AaConfigMbServerSem, AaConfigOwnNidSem, AaConfigDynCpidSem}) {
+            i32 value = -1;
+            AaSemGetValue(semaphore, &value);
+            posts += std::to_string(value) + " ";
+        }
+        return posts == "2 1 2 0 ";
+    });
+    puts(posts.c_str());
     return 0;
 }
 
