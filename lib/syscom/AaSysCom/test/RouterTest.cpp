@@ -45,6 +45,8 @@ TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
     const u64 start = aaNow(CLOCK_THREAD_CPUTIME_ID);
     AaSysComMsgReceiveSelective(0, filter.data());
     const u64 pace = (aaNow(CLOCK_THREAD_CPUTIME_ID) - start) / backlog * 3 / 4;
+    while (void* m = AaSysComMsgReceive(0))
+        AaSysComMsgDestroy(&m);
 
     // The sender follows the receiver's processor time, so that a busy machine does not change the result.
     clockid_t receiverTime;
