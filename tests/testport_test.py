@@ -102,11 +102,14 @@ class Server(unittest.TestCase):
         def held():
             return [len(os.listdir(f"/proc/{self.app.pid}/{what}")) for what in ("fd", "task")]
 
-        before = held()
-        for _ in range(200):
+        def reset():  # False: the server has not seen the last reset yet, and refuses a second tool
             with connect() as tool:
-                self.assertEchoes(tool)
                 tool.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+                tool.sendall(message(b"ABCD"))
+                return read(tool, 20) == echo(b"ABCD")
+
+        before = held()
+        self.assertTrue(all(wait_for(reset) for _ in range(200)))
         # Other services may open a descriptor or start a thread meanwhile, but not 200.
         self.assertTrue(wait_for(lambda: all(now < then + 10 for now, then in zip(held(), before))), (before, held()))
 
