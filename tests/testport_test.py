@@ -102,11 +102,13 @@ class Server(unittest.TestCase):
         def held():
             return [len(os.listdir(f"/proc/{self.app.pid}/{what}")) for what in ("fd", "task")]
 
-        def reset():  # False: the server has not seen the last reset yet, and refuses a second tool
+        def reset():  # returns nothing if the server has not seen the last reset yet, and refuses a second tool
             with connect() as tool:
                 tool.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
                 tool.sendall(message(b"ABCD"))
-                return read(tool, 20) == echo(b"ABCD")
+                answer = read(tool, 20)
+            self.assertIn(answer, (b"", echo(b"ABCD")))
+            return answer
 
         before = held()
         self.assertTrue(all(wait_for(reset) for _ in range(200)))
