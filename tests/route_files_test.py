@@ -35,11 +35,13 @@ FILES = {
         <route lsic="0x1011FFFF" rsic="0x2002FFFF" lip=" 127.0.0.1 :4112" rip="127.0.0.1:4113" proto="2">UDPCP</route>
         <route lsic="0x1011FFFF" rsic="0x2003FFFF" lip="[::1]:4114" rip="[::1]:4115" proto="1" gwCpid="0x658">kernel</route>
         <route lsic="0x1011FFFF" rsic="0x2005FFFF" lip="127.0.0.1:4116" rip="127.0.0.1:4117" proto="1">taken</route>
+        <route lsic="0x1011FFFF" rsic="0x2006FFFF" lip="[fd00::9]:4118" rip="[::1]:4119" proto="1">late</route>
         <uds_route lsic="" rsic="0x2004FFFF" peersic="0x2004FFFF" server="1">UNIX</uds_route>
         <hop dest="0x2001FFFF" metric="1" linkId="798"/>
         <hop dest="0x2002FFFF" metric="1" linkId="798"/>
         <hop dest="0x2004FFFF" metric="1" linkId="0x647"/>
         <hop dest="0x2005FFFF" metric="1" linkId="798"/>
+        <hop dest="0x2006FFFF" metric="1" linkId="798"/>
       </unit></syscom>""",
     "SysComRoute-deep.xml": '<syscom version="1.0">' + "<a>" * 50000 + "</a>" * 50000 + "</syscom>",
     "SysComRoute-broken.xml": '<syscom version="1.0"><unit nid="0x1011"><hop',
@@ -69,8 +71,9 @@ class RouteFiles(unittest.TestCase):
             stranger.bind(("127.0.0.1", 4116))
             other.bind(("::1", 4114))
             shell.ask("tag -1 -s qox.service.aasyscom.ownnid 0x1011")
-            for name in "taken", "kernel":
+            for name in "taken", "kernel", "late":
                 assert wait_for(lambda: f"Unable to register Route '{name}'" in log()), name
+        subprocess.run(["ip", "address", "add", "fd00::9", "dev", "lo"], check=True)
         os.environ["QOX_CE_PID"] = str(os.getpgrp())
         assert wait_for(lambda: "0x300a" in shell.ask("hop -c"), 20)
 
@@ -83,6 +86,7 @@ class RouteFiles(unittest.TestCase):
                                            (0x2002, socket.AF_INET, socket.SOCK_DGRAM, ("127.0.0.1", 4113)),
                                            (0x2003, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4115)),
                                            (0x2005, socket.AF_INET, socket.SOCK_DGRAM, ("127.0.0.1", 4117)),
+                                           (0x2006, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4119)),
                                            (0x2004, socket.AF_UNIX, socket.SOCK_SEQPACKET, "/run/0x1011_0x2004_uds")):
             with self.subTest(hex(nid)), socket.socket(family, kind) as peer, Courier() as courier:
                 (peer.connect if family == socket.AF_UNIX else peer.bind)(address)

@@ -1,13 +1,16 @@
 // Routes of the IP gateway and the kernel gateway.
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaSysComAsk.h"
 #include "AaSysComGw.h"
+#include "AaSysComGwUtils.h"
 #include "AaSysComMsg.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
 #include "Definitions.h"
 #include "Print.h"
 #include "Triggers.h"
+#include <sys/socket.h>
 
 namespace AaRouteCfg {
 
@@ -103,9 +106,22 @@ AaSysComGwRegRespExt aaSysComRouteCfg_registerRouteExt(const Route& route)
     return reply.as<AaSysComGwRegRespExt>();
 }
 
-// True if another process still uses the route's port, or if the board has no address yet. The two gateways
-// report this with different statuses.
-bool mayWorkLater(const AaSysComGwRegRespExt& answer)
+// Returns true if the board does not have this valid address yet. Both gateways log every request that fails
+// for this reason, but this check logs nothing.
+bool isMissing(const SAaSysComGwIpAddressExt& local)
+{
+    using namespace AaSysComGw::Common;
+    sockaddr_storage address{};
+    if (Utils::convertIpAddressToBinary(local.ipVersion, local.address, 0, &address))
+        return false;
+    if (address.ss_family == AF_INET6 && !Utils::getIp6AddrScopeId(reinterpret_cast<sockaddr_in6*>(&address)))
+        return true;
+    const AaDescriptor probe(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return bind(probe.get(), asSockaddr(address), lengthOf(address)) != 0;
+}
+
+// True if another process still uses the route's port. The two gateways report this with different statuses.
+bool isPortTaken(const AaSysComGwRegRespExt& answer)
 {
     return answer.status == EAaSysComGwStatus_SocketError ||
            answer.status == EAaSysComGwStatus_TransportError;
@@ -120,8 +136,10 @@ u32 AaSysComRouteCfgSocketThread(void* argument)
     do {
         AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
         pause = std::min(2 * pause, longestPause);
+        while (isMissing(route.request.localIp))
+            AaSysTimeSleep(firstPause, EAaSysTimeScale_Seconds);
         answer = aaSysComRouteCfg_registerRouteExt(route);
-    } while (mayWorkLater(answer));
+    } while (isPortTaken(answer));
     if (answer.routeId)
         print.inf("%s: Route to 0x%08X registered with ID %d", __func__, route.request.remoteSicad,
                   int(answer.routeId));
@@ -150,12 +168,13 @@ void aaSysComRouteCfg_createRoute(Element element, u32 triggerId)
         print.wrn("Possibly invalid protocol UDPCP via SysComLite: remote SIC = 0x%08X",
                   route.request.remoteSicad);
     const auto registration = [route, name = element.text(), function = __func__] {
+        const bool isEarly = isMissing(route.request.localIp); // the address may come during the request
         const AaSysComGwRegRespExt answer = aaSysComRouteCfg_registerRouteExt(route);
         if (answer.routeId)
             return print.inf("%s: Route '%s' registered with ID %d", function, name.c_str(),
                              int(answer.routeId));
         print.wrn("%s: Unable to register Route '%s'", function, name.c_str());
-        if (mayWorkLater(answer))
+        if (isEarly || isPortTaken(answer))
             tryAgain(route);
     };
     if (triggerId)
