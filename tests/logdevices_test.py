@@ -64,6 +64,17 @@ def tearDownModule():
     courier.end()
 
 
+class Udp(unittest.TestCase):
+    def test_the_address_to_send_from_may_come_later(self):
+        port, datagrams = listen()
+        self.addCleanup(output, CONSOLE)
+        self.addCleanup(ask, "rad -w 0x3F000A 0")
+        ask(f"rad -w 0x3F000A {0x0A010101}")
+        output(UDP, port)
+        subprocess.run(["ip", "address", "add", "10.1.1.1", "dev", "lo"], check=True)
+        self.assertTrue(wait_for(lambda: printing("print", 4, "at last") or any(b"at last" in datagram for datagram in list(datagrams))))
+
+
 class Lz4(unittest.TestCase):
     def lines(self, datagrams):
         library, lines = ctypes.CDLL("liblz4.so.1"), b""

@@ -76,6 +76,8 @@ bool DeviceUdp::open(const IpAddr& bindAddress, u32 dscp)
         setTrafficClass(dscp);
     if (bindAddress.getAddrType() != address_.getAddrType())
         return true;
+    // The board may get the address later. This option also applies to IPv4 addresses.
+    setsockopt(socket_.get(), IPPROTO_IPV6, IPV6_FREEBIND, &on, sizeof on);
     sockaddr_in6 own = socketAddress(bindAddress, 0);
     if (bind(socket_.get(), reinterpret_cast<sockaddr*>(&own), sizeof own) == 0)
         return true;
