@@ -86,8 +86,12 @@ class Sending(Case):
         self.assertEqual([REPORTED, GIVEN_UP] * 2, [drop[3:] for drop in node.drops()[-4:]])
 
         node.send(FAR_USER, 1, b"third")
-        self.assertEqual((self.route, SETUP_FAILED), node.link_event())
         self.assertEqual([SYNC] * 6, [self.plain.recv(100) for _ in range(6)])
+        node.send(FAR_USER, 1, b"fourth")  # since the last resend, the peer may have come back and asked for it
+        self.assertEqual((self.route, SETUP_FAILED), node.link_event())
+        self.assertEqual(SYNC, self.plain.recv(100))
+        self.put(ack(SYNC))
+        self.assertEqual(packet(1, b"fourth"), self.new())
 
     def test_the_tags_count(self):
         self.assertTrue(wait_for(lambda: f"start params: {150 * PATIENCE} 5 1500 1000 50 2 0 1 0 0 5" in log()))

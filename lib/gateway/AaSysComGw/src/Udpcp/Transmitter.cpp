@@ -197,22 +197,23 @@ void Transmitter::flush(Queue& queue)
     if (shouldLog)
         txPrint.wrn("Flushing %d messages from nodes queue, peer IP <QOXMCU_65>%s</QOXMCU_65> port %d is not "
                     "responding",
-                    int(queue.waiting.size() + wasSync), peer.host, peer.port);
+                    int(queue.unanswered + wasSync), peer.host, peer.port);
     if (wasSync) {
         count(&UDPCP_Statistics::messagesUndelivered);
         if (shouldLog)
             txPrint.wrn("Peer IP <QOXMCU_65>%s</QOXMCU_65> port %d did not respond to the sync message",
                         peer.host, peer.port);
     }
-    giveUpWaiting(queue);
+    giveUpWaiting(queue, queue.unanswered);
     queue.flight.messageId = syncId;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
+    sendNext(queue);
 }
 
-void Transmitter::giveUpWaiting(Queue& queue)
+void Transmitter::giveUpWaiting(Queue& queue, size_t count)
 {
-    for (; !queue.waiting.empty(); queue.waiting.pop_front())
+    for (; count > 0; --count, queue.waiting.pop_front())
         giveUp(std::move(queue.waiting.front()), queue.client);
 }
 
@@ -221,7 +222,7 @@ void Transmitter::forgetSocket(int socket)
     for (auto at = queues_.lower_bound({socket, {}}); at != queues_.end() && at->second.socket == socket;
          at = queues_.erase(at)) {
         stopTimer(at->second);
-        giveUpWaiting(at->second);
+        giveUpWaiting(at->second, at->second.waiting.size());
     }
 }
 
@@ -230,6 +231,7 @@ void Transmitter::startTimer(Queue& queue)
     if (txPrint.isOn()) [[unlikely]]
         txPrint.dbg("creating resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d timeout value %d ms",
                     EndpointText(queue.peer).host, Endpoint(queue.peer).port, parameters_.resendTimeout);
+    queue.unanswered = queue.waiting.size();
     queue.deadline = aaNow() + parameters_.resendTimeout * aaMillisecond;
     deadlines_.emplace(queue.deadline, &queue);
 }

@@ -1,6 +1,7 @@
 // The sending part, in the task. There is a queue for each pair of socket and peer, because a peer
 // distinguishes its senders by their socket. A queue begins with a sync and has one message in flight.
-// Fragments without acknowledgement are sent again; after the last resend, the queue is dropped.
+// Fragments without acknowledgement are sent again. After the last resend, all messages are dropped that
+// waited then. Later ones are tried again, because the peer may have come back and asked for them.
 #pragma once
 #include "Client.h"
 #include "LinkSubscribers.h"
@@ -46,7 +47,8 @@ private:
         Header flight;
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
-        u64 deadline = 0; // 0: nothing is in flight
+        u64 deadline = 0;      // 0: nothing is in flight
+        size_t unanswered = 0; // messages that waited when it was last sent
     };
 
     u16 withChecksum(u16 flags) const { return flags | (parameters_.crcInUse ? Flag::checksum : 0); }
@@ -56,7 +58,7 @@ private:
     void finishFlight(Queue& queue);
     void resend(Queue& queue);
     void flush(Queue& queue);
-    void giveUpWaiting(Queue& queue);
+    void giveUpWaiting(Queue& queue, size_t count);
     void startTimer(Queue& queue);
     void stopTimer(Queue& queue);
 
