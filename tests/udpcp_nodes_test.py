@@ -27,11 +27,22 @@ class Nodes(GatewayCase):
         with NetworkWire(2) as wire:
             wire.set(delay_ms=1)
             self.join(UDPCP)
-            self.assertEqual(1, self.node.echo(self.other.nid))  # senders wait for a node only after it has taken something
             self.assertAllArrive(2500, 900)  # more than the node takes in two seconds
             wire.set(delay_ms=0.15)
             self.assertTrue(self.node.call("bind", self.other.all_cpids))
             self.assertAllArrive(3000, 4000, third)
+
+    def test_a_node_that_comes_back_gets_all_that_it_asks_for(self):
+        with NetworkWire(2) as wire:
+            there, _ = self.join(UDPCP)
+            self.node.supervise(there)
+            wire.set(loss=100)
+            self.node.send(self.other.nid << 16 | ECHO, 1)
+            self.assertEqual((there, SETUP_FAILED), self.node.link_event())
+            wire.set(delay_ms=10)
+            self.other.send(self.node.address, 0x2003)
+            self.assertTrue(self.node.receive(0x2003))
+            self.assertAllArrive(100, 20000)
 
     def join_over(self, network):
         """Connects two nodes and returns them. network(datagram, node) is called for each datagram, and returns the pairs

@@ -14,8 +14,9 @@ struct alignas(64) Account {
     std::atomic<i32> messages; // on their way
     std::atomic<i32> bytes;    // of the message pool
     std::atomic<i32> payloads; // bytes in the pool of large payloads
-    std::atomic<bool> takes;   // the last message that left the account was delivered
-    std::atomic<u64> since;    // the last delivery, or the beginning of the present backlog
+    std::atomic<bool> takes;   // the last message that left the account was delivered, or the node is back
+    std::atomic<bool> isBack;  // the node has sent a message after a loss, and has taken none since
+    std::atomic<u64> since;    // the last delivery or return, or the beginning of the present backlog
 
     // The number of messages, but a long one counts as up to 17.
     i32 load() const { return messages + bytes / 4096; }
@@ -23,8 +24,19 @@ struct alignas(64) Account {
     {
         since = aaNow();
         takes = true;
+        isBack = false;
     }
     void giveUp() { takes = false; }
+    // The node has sent a message. If the last one to it was lost, it may be back, so senders wait for it
+    // again. They do so only once until it takes a message: a node that takes nothing may still send, and the
+    // sender's address may be forged.
+    void hear()
+    {
+        if (takes || isBack.exchange(true)) [[likely]]
+            return;
+        since = aaNow();
+        takes = true;
+    }
     bool tookWithin(u64 time) const
     {
         const u64 now = aaNow(); // first, because this thread may be interrupted here

@@ -257,6 +257,19 @@ TEST_F(Router, AnIdleNodeDoesNotSeemToHangAfterASenderWasKilled)
     node.messages = 0;
 }
 
+// Its messages may be forged, or its link may work in only one direction.
+TEST_F(Router, SendersWaitOnlyOnceForANodeThatSendsButTakesNothing)
+{
+    AaRtos::Account& node = AaRtos::accountOf(0x2011);
+    node.take();
+    for (const bool doWait : {true, false, false}) {
+        node.giveUp();
+        node.since = 0;
+        node.hear();
+        EXPECT_EQ(node.tookWithin(aaSecond), doWait);
+    }
+}
+
 TEST_F(Router, NewNodesReuseTheAccountsOfNodesThatAreNoLongerUsed)
 {
     const AaMessage waits = AaMessage::create(0x2001, 300, address());

@@ -1,4 +1,5 @@
 #include "Incoming.h"
+#include "AaRTOSAccounts.h"
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaSysComImpostor.h"
@@ -53,8 +54,11 @@ EAaSysComGwStatus mayEnter(const Indication& indication, const Header& header, s
     if (indication.mayBeDropped &&
         !aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes + size, AASYSCOM_GW_CPID)) [[unlikely]]
         return EAaSysComGwStatus_OutOfMemory;
-    return aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID) ? EAaSysComGwStatus_Failure
-                                                              : EAaSysComGwStatus_Ok;
+    if (aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
+        return EAaSysComGwStatus_Failure;
+    if (AaRtos::Account* node = AaRtos::findAccount(aaSysComNid(aaMsg::sender(header.bytes))))
+        node->hear();
+    return EAaSysComGwStatus_Ok;
 }
 
 AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span<const u8> data)
