@@ -4,9 +4,10 @@
     wire = BoardWire(nid)   # all that the nodes' ordinary links send to this node
     wire.set(delay_ms=0.15, loss=3)
 """
-import os, subprocess
+import os, socket, subprocess
 
 from support.courier import Dialogue
+from support.node import wait_for
 
 
 class Wire(Dialogue):
@@ -40,9 +41,11 @@ class NetworkWire(Wire):
     def __init__(self, number):
         near, far, self.port, self.bridge = (f"{name}{number}" for name in ("near", "far", "port", "wire"))
         super().__init__("tap", near, far)
+        self.address = f"10.0.0.{number}"
         self.ip("add", self.bridge, "type", "bridge")
         for name, bridge in ((self.bridge, None), (near, self.bridge), (far, "lan"), (self.port, self.bridge)):
             self.ip("set", name, "up", *["master", bridge] * bool(bridge))
+        self.await_node()
 
     @staticmethod
     def ip(*words):
@@ -53,4 +56,21 @@ class NetworkWire(Wire):
         if not self.process.stdout.closed:
             self.ip("set", self.port, "master", "lan")
             self.ip("del", self.bridge)
+            super().end()
+            self.await_node()
         return super().end()
+
+    def await_node(self):
+        """Waits until the node refuses a datagram to a port that it does not use. After a change of its network, it may be
+        out of reach for seconds."""
+        def answers():
+            try:
+                probe.send(b"")
+                return probe.recv(1)
+            except OSError as error:
+                return isinstance(error, ConnectionRefusedError)
+
+        with socket.socket(type=socket.SOCK_DGRAM) as probe:
+            probe.settimeout(0.02)
+            probe.connect((self.address, 9))
+            assert wait_for(answers), self.address
