@@ -30,7 +30,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // - A thread waits while 256 messages are queued for the node, but at most a quarter of a second. A long
 //   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for three
 //   quarters of a second.
-// - Threads that never wait, such as those of gateways, may queue up to 4096.
+// - The threads of the daemon's services never wait. Their messages do, in the daemon's memory, up to 16 MiB.
+// - Other threads that never wait, such as those of gateways, may queue up to 4096.
 // - A node that hangs may use as much of the pool as is free beyond half of it: the first one a quarter, the
 //   next one an eighth. Other nodes may use as much as stays free beyond the reserve, and twice as much for
 //   threads that have waited. So links and gateways can still read messages for other nodes, and nobody waits
@@ -51,6 +52,13 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // their senders wait. Always true for the own node. The limit is twice as high as for threads that wait,
 // because those would otherwise take every free place before the link.
 bool aaSysComMayPassOn(TAaSysComNid node);
+
+// True if threads have to wait for the node, and no link has given it up.
+bool aaSysComIsBusy(TAaSysComNid node);
+// Returns true if the message, of a daemon's service, is kept and sent later, or if it must be dropped. Then
+// it still exists.
+bool aaSysComSendsLater(void** message, TAaSysComNid node);
+u64 aaSysComSendWaiting(); // only for the keeper; returns the time until the next call
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

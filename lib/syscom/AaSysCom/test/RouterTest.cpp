@@ -434,6 +434,39 @@ TEST_F(Router, AFloodOfLargeMessagesHoldsUpNoLink)
     EXPECT_EQ(TestProcess("sendManyLargeMessages").wait(), 0);
 }
 
+// Many applications that start together ask the daemon for so much.
+TEST_F(Router, ABusyNodeGetsAllThatTheDaemonSends)
+{
+    constexpr u16 link = 0x662, there = 0x2011;
+    constexpr u32 own = aaSysComAddress(link, testNid), receiver = aaSysComAddress(0x600, there);
+    AaSysComEuUserRegister(link);
+    AaSysComLinkRegister(link, link, 0, 0, aaSysComMaxPayload);
+    AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, link);
+    AaRtos::accountOf(there).take();
+    struct {
+        u32 used; // percent of the pool, by an application that keeps them
+        u32 count;
+    } const cases[] = {{0, 6000 /* more than may wait in the pool */}, {80, 500}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.used);
+        std::vector<AaMessage> kept;
+        while (AaSysComGetIpcMessagePoolUsage() < c.used)
+            kept.push_back(AaMessage::create(0x2001, 20000, 0));
+        std::thread([=] {
+            for (u32 i = 0; i < c.count; ++i)
+                AaMessage::with(0x2001, i, receiver).send(own);
+            AaMessage damaged = AaMessage::create(0x2002, 0, receiver); // the echo service returns such ones
+            aaMsg::setLength(damaged.get(), 0);
+            damaged.send(own);
+        }).join();
+        for (u32 i = 0; i < c.count;) {
+            const AaMessage message = AaMessage::receive(1000000);
+            if (message.id() != 0x2002)
+                ASSERT_EQ(message.as<u32>(), i++);
+        }
+    }
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -1,5 +1,6 @@
 #include "AaClock.h"
 #include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
 #include "Identity.h"
 #include "Print.h"
@@ -26,9 +27,9 @@ void waitUntil(u64 time)
 u32 AaSysComKeeper(void*)
 {
     u64 nextCleaning = aaNow() + aaSecond;
-    for (bool isDone = true;;) {
-        waitUntil(isDone ? nextCleaning : std::min(nextCleaning, aaNow() + retryPause));
-        isDone = aaSysComFollowIdentity();
+    for (u64 pause = aaSecond;;) {
+        waitUntil(std::min(nextCleaning, aaNow() + pause));
+        pause = std::min(aaSysComSendWaiting(), aaSysComFollowIdentity() ? aaSecond : retryPause);
         if (aaNow() < nextCleaning)
             continue;
         aaSysComFreeDeadCpids();

@@ -101,12 +101,9 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
     counter.count();
 }
 
-// Charges a message to its node. Drops it and returns false if too many messages wait for this node.
-bool mayLeave(void** message, u16 node, TAaSysComCpid link)
+// Drops a message because too many wait for its node.
+void refuse(void** message, TAaSysComCpid link)
 {
-    const u32 payload = aaMsg::isLarge(*message) ? aaSysComLargePayloadSize(*message) : 0;
-    if (aaSysComMayWait(*message, node, payload)) [[likely]]
-        return true;
     static constinit AaRarely refused;
     if (const u32 count = refused.count())
         print.wrn("Too much waits for one peer: %u message(s) given up, the last by CPID 0x%04x for 0x%08x",
@@ -115,6 +112,15 @@ bool mayLeave(void** message, u16 node, TAaSysComCpid link)
                                  u32(AaSysComDrop::PoolShort), 0xFFFF);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
     AaSysComReportCommError(link, ENOBUFS, message);
+}
+
+// Charges a message to its node. Drops it and returns false if too many messages wait for this node.
+bool mayLeave(void** message, u16 node, TAaSysComCpid link)
+{
+    const u32 payload = aaMsg::isLarge(*message) ? aaSysComLargePayloadSize(*message) : 0;
+    if (aaSysComMayWait(*message, node, payload)) [[likely]]
+        return true;
+    refuse(message, link);
     return false;
 }
 
@@ -145,6 +151,8 @@ bool mayLeave(void** message, u16 node, TAaSysComCpid link)
     if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
         AaSysComLinkSendViaEuContextSocket(message);
     else {
+        if (aaSysComSendsLater(message, node))
+            return *message ? refuse(message, link) : void();
         if (!mayLeave(message, node, link))
             return;
         AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));

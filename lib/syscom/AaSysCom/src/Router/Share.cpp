@@ -96,3 +96,9 @@ bool aaSysComMayPassOn(TAaSysComNid nid)
     const Account* node = AaRtos::findAccount(nid);
     return !node || hangs(*node) || node->load() < 2 * few;
 }
+
+bool aaSysComIsBusy(TAaSysComNid nid)
+{
+    const Account& node = AaRtos::accountOf(nid);
+    return !hasRoom(node, 0) && (node.takes || !hangs(node));
+}
