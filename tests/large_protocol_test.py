@@ -27,9 +27,17 @@ class Peer:
     def __init__(self):
         nid = next(nids)
         self.address, self.user = nid << 16 | AASYSCOM_LMSGGW_CPID, nid << 16 | 0x700
+        self.file = f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe"
+        self.come()
+
+    def come(self):
         self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
-        self.socket.bind(f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe")
+        self.socket.bind(self.file)
         self.socket.settimeout(20 * PATIENCE)
+
+    def leave(self):
+        self.socket.close()
+        os.unlink(self.file)
 
     def send(self, id, payload, sender=None, nid=0x1011):
         self.socket.sendto(message(id, nid << 16 | AASYSCOM_LMSGGW_CPID, sender or self.address, payload, BIG_ENDIAN),
@@ -197,22 +205,44 @@ class Protocol(unittest.TestCase):
         self.assertTrue(wait_for(lambda: not payload_objects(1) and self.node.call("pool") <= idle, 60),
                         "the payloads of a lost peer have to be removed")
 
-    def test_a_restart_loses_one_queue_and_causes_no_endless_restarts(self):
+    def test_a_silent_peer_costs_only_what_waited_when_it_was_asked(self):
+        peer = self.peer
+        self.app.send(peer.user, 70000)
+        request = peer.receive(REQUEST)
+        self.app.send(peer.user, 70001)
+        peer.receive(REQUEST)
+        peer.send(RESPONSE, request)  # late, as after a cut link
+        self.assertEqual(big(70001), peer.receive(REQUEST)[28:32])
+        peer.send(RESPONSE, head(HEADER, 1, code=3))
+        self.assertDrops(13, 12)
+
+    def test_a_peer_that_was_away_for_a_moment_loses_nothing(self):
+        peer = self.peer
+        peer.leave()
+        self.app.send(peer.user, 70000)
+        peer.come()
+        peer.accept_sync()
+        self.assertEqual(big(70000), peer.receive(REQUEST)[28:32])
+        peer.send(RESPONSE, head(HEADER, 1, code=3))
+        self.assertDrops(12)
+
+    def test_a_restart_loses_no_message_and_causes_no_endless_restarts(self):
         peer = self.peer
         peer.synchronise()
         self.app.send(peer.user, 70000)
         peer.accept_sync()
         peer.receive(REQUEST)
-        peer.synchronise()
-        self.assertDrops(11)
         self.app.send(peer.user, 70001)
+        peer.synchronise()  # it has restarted, and sends a message before it knows this gateway
+        peer.send(RESPONSE, head(HEADER, 0, code=5))
         peer.accept_sync()
-        peer.receive(REQUEST)
+        self.assertEqual(big(70000), peer.receive(REQUEST)[28:32])
         peer.synchronise()  # as a gateway does that takes our synchronisation for a restart
-        peer.send(RESPONSE, head(HEADER, 1))
-        self.assertEqual(head(CHUNK, 2, 1), peer.receive(REQUEST)[:12])
+        peer.send(RESPONSE, head(HEADER, 1, code=3))
+        request = peer.receive(REQUEST)
+        self.assertEqual((head(HEADER, 2, 1), big(70001)), (request[:12], request[28:32]))
         peer.send(REQUEST, head(CONTROL, 1) + big(1))  # shutdown
-        self.assertDrops(11, 11)
+        self.assertDrops(12, 11)
 
     def test_a_restarted_peer_may_ask_for_a_resync_with_its_first_number(self):
         peer = self.peer

@@ -227,15 +227,25 @@ u32 CLargeMsgGW::endOverdue(u64 now)
 {
     u64 next = never;
     for (auto& [nid, peer] : peers_) {
-        if (peer.out.deadline <= now)
+        if (peer.out.deadline <= now) {
+            // The peer may have come back since it was asked, so later messages are tried again.
+            std::list<AaMessage> later;
+            later.splice(later.end(), peer.out.queue, std::next(peer.out.queue.begin(), peer.out.asked),
+                         peer.out.queue.end());
             peer.outboundPeerOffline("handleOutboundTimerMessage",
                                      peer.out.state == Out::HeaderSent  ? "(): header ack timeout"
                                      : peer.out.state == Out::ChunkSent ? "(): chunk ack timeout"
                                                                         : "(): sync timeout",
                                      Drop::Timeout);
+            peer.out.queue.swap(later);
+            if (!peer.out.queue.empty())
+                initPeersSynchronization(peer);
+        }
+        if (peer.out.nextLook <= now)
+            repeatLostSync(peer);
         if (peer.in.deadline <= now)
             peer.inboundPeerOffline("handleInboundTimerMessage", "(): chunk timeout");
-        next = std::min({next, peer.out.deadline, peer.in.deadline});
+        next = std::min({next, peer.out.deadline, peer.out.nextLook, peer.in.deadline});
     }
     return next == never ? AASYSCOM_WAIT_FOREVER : u32((next - now) / 1000 + 1);
 }

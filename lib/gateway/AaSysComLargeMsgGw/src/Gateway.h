@@ -46,6 +46,8 @@ private:
 
     // Outbound.cpp
     void handleOutboundMessage(AaMessage& message);
+    bool sendSync(Peer& peer);
+    void repeatLostSync(Peer& peer);
     bool initPeersSynchronization(Peer& peer);
     void handleReSync(Peer& peer);
     Peer* basicSanityAck(const AaMessage& response, const char* name, const char* function);

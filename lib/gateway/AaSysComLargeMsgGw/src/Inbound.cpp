@@ -96,12 +96,10 @@ void CLargeMsgGW::handleSync(const AaMessage& request)
         return print.wrn("%s%s(): large messages disabled, sync request ignored, sender=0x%08X", prefix,
                          __func__, request.sender());
     Peer& peer = peerOf(aaSysComNid(request.sender()));
-    const bool isExpected = std::exchange(peer.in.expectsSync, false);
     if (peer.in.state != In::Offline) {
         print.inf("%s%s(): Received proper sync from peer 0x%08X", prefix, __func__, peer.address);
-        // If every sync meant a restart, two gateways would drop each other's messages forever.
-        if (!isExpected)
-            peer.outboundPeerOffline(__func__, "(): peer restart", Drop::NotSynchronised);
+        // The messages for the peer stay in their queue, because it may have asked for them since its
+        // restart. If it does not know this gateway, it asks for a synchronisation in its next response.
         peer.inboundPeerOffline(__func__, "(): peer restart");
     }
     if (!peer.send(createMessage(AASYSCOM_LMSGW_RESP_MSG, peer.address,
@@ -119,7 +117,6 @@ Peer& CLargeMsgGW::handleUnsolicitedMessage(TAaSysComNid nid, Action action, In 
     Peer& peer = peerOf(nid);
     peer.change(state, __func__);
     peer.in.seqNo = 0;
-    peer.in.expectsSync = true;
     if (state == In::ResyncCompact)
         peer.sendControl(Control_Resync);
     else

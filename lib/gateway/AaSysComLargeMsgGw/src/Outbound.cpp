@@ -1,12 +1,14 @@
 // Sends large messages. The messages for a peer wait in its queue and are sent in order, one chunk at a time.
+#include "AaRTOSAccounts.h"
 #include "AaReport.h"
 #include "AaSysComLarge.h"
 #include "Gateway.h"
-#include <cstdlib>
 
 namespace AaLargeMsgGw {
 
 namespace {
+
+constexpr u32 halfSecond = 500'000;
 
 // Sends the message itself, with a new header.
 void sendCompactMessage(const Peer& peer, AaMessage message)
@@ -52,24 +54,38 @@ void CLargeMsgGW::handleOutboundMessage(AaMessage& message)
         sendMessages(peer);
 }
 
-bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
+bool CLargeMsgGW::sendSync(Peer& peer)
 {
-    peer.out.seqNo = 0;
-    peer.out.challenge = u32(std::rand());
     const Sync request = createSync(peer.out.challenge);
     print.in(__func__).dbg("target=0x%08X sender=0x%08X maxMsgSize=%u maxChunkSize=%u, challenge=0x%X",
                            peer.address, gatewayOf(u16(config_.ownNid)), config_.maxMsgSize,
                            config_.largestChunk(), peer.out.challenge);
-    if (!peer.send(createMessage(AASYSCOM_LMSGW_REQ_MSG, peer.address, request))) {
+    return peer.send(createMessage(AASYSCOM_LMSGW_REQ_MSG, peer.address, request));
+}
+
+// Sends the sync request again if a link has given it up, because the peer may be back before the deadline. A
+// request that a link has accepted is not repeated: this would look like life, and senders would wait for a
+// dead node.
+void CLargeMsgGW::repeatLostSync(Peer& peer)
+{
+    peer.out.isUnreachable |= !AaRtos::accountOf(aaSysComNid(peer.address)).takes;
+    if (peer.out.isUnreachable)
+        sendSync(peer);
+    peer.out.nextLook = deadlineIn(halfSecond);
+}
+
+bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
+{
+    peer.out.seqNo = 0;
+    if (!sendSync(peer)) {
         const bool waits = !peer.out.queue.empty();
         AaSysComRaiseNonFatal(
             aaCodeSysComInvalid,
             "%s%s(): failed to create sync message, message dropped msgId=0x%04X rcv=0x%08X", prefix,
             __func__, waits ? peer.out.queue.front().id() : 0, waits ? peer.out.queue.front().receiver() : 0);
     } else {
-        peer.out.deadline = deadlineIn(config_.responseTimeout);
-        // The peer takes a second synchronisation for a restart, and then synchronises again itself.
-        peer.in.expectsSync |= std::exchange(peer.out.wasSynchronised, true);
+        peer.awaitAnswer(config_.responseTimeout);
+        peer.out.nextLook = deadlineIn(halfSecond);
         peer.change(Out::SyncSent, __func__);
         return true;
     }
@@ -81,7 +97,7 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
 void CLargeMsgGW::handleReSync(Peer& peer)
 {
     print.in(__func__).dbg("AASYSCOM_LMSGW_ACTION_RESYNC received from 0x%x", peer.address);
-    // Don't start a second synchronisation: the answer to the first would have the wrong challenge.
+    // Don't synchronise twice: the answer to the first request is enough.
     if (peer.out.state != Out::SyncSent && !initPeersSynchronization(peer))
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "Resynchronization failed, node id 0x%x",
                               aaSysComNid(peer.address));
@@ -135,6 +151,8 @@ void CLargeMsgGW::handleSyncAck(const AaMessage& response)
     if (challenge != peer->out.challenge || !sanitySync(response, "sanitySyncResponse"))
         return peer->outboundPeerOffline(__func__, "(): Invalid sync ack received", Drop::NotSynchronised);
     printPeerValues(response, __func__);
+    peer->out.nextLook = never;
+    peer->out.isUnreachable = false;
     sendMessages(*peer);
 }
 
@@ -173,7 +191,7 @@ bool CLargeMsgGW::sendHeader(Peer& peer)
     } else if (size == total) {
         return true;
     } else {
-        peer.out.deadline = deadlineIn(config_.responseTimeout);
+        peer.awaitAnswer(config_.responseTimeout);
         peer.change(Out::HeaderSent, function, "chunk pending");
     }
     return false;
@@ -183,7 +201,7 @@ void CLargeMsgGW::sendChunk(Peer& peer)
 {
     const AaMessage& message = peer.out.queue.front();
     const u32 offset = peer.out.sent, size = std::min(message.size() - offset, config_.largestChunk());
-    peer.out.deadline = deadlineIn(config_.responseTimeout);
+    peer.awaitAnswer(config_.responseTimeout);
     const ChunkRequest request{{Action_Chunk, 0, {wantsAck}}, {offset, size}};
     if (!peer.sendRequest(request, request.chunk)) {
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "%s%s%s: failed to create chunk message to peer 0x%08X",

@@ -64,7 +64,7 @@ AaMessage Peer::takeFirst()
 
 void Peer::outboundPeerOffline(const char* function, const char* reason, Drop major)
 {
-    out.deadline = never;
+    out.deadline = out.nextLook = never;
     for (const AaMessage& message : out.queue) {
         if (aaSysComShouldLogLoss(message.get()))
             logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);

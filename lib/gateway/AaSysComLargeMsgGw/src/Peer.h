@@ -4,6 +4,7 @@
 #include "AaRTOSLargeBlocks.h"
 #include "AaSysComLarge.h"
 #include "Print.h"
+#include <cstdlib>
 #include <list>
 
 namespace AaLargeMsgGw {
@@ -49,6 +50,12 @@ struct SLargeMsgPeerInfo {
         ++out.seqNo;
         return send(std::move(message));
     }
+    // If the peer does not answer in time, the messages that wait now are dropped, and later ones are kept.
+    void awaitAnswer(u32 timeout)
+    {
+        out.deadline = deadlineIn(timeout);
+        out.asked = i64(out.queue.size());
+    }
     AaMessage takeFirst();
     bool sendControl(TLargeMsgGwCtrlAction control);
     void sendResponse(Action action, Code code) const;
@@ -60,9 +67,12 @@ struct SLargeMsgPeerInfo {
         u32 seqNo = 0;              // of the latest request that was sent
         std::list<AaMessage> queue; // the first one is being sent while an acknowledgement is expected
         u32 sent = 0;               // bytes of the first one
-        u32 challenge = 0;
-        bool wasSynchronised = false;
-        u64 deadline = never; // of the awaited answer
+        // The same in all sync requests, so that an answer to an earlier one is valid, too.
+        const u32 challenge = u32(std::rand());
+        u64 deadline = never;       // of the awaited answer
+        i64 asked = 0;              // messages in the queue when it was asked for
+        u64 nextLook = never;       // when to check whether a link has given up the sync request
+        bool isUnreachable = false; // a link has given up a message since the latest synchronisation
     } out;
     struct {
         In state = In::Offline;
@@ -70,8 +80,6 @@ struct SLargeMsgPeerInfo {
         AaMessage message;
         SAaSysComMsgHeader carried{};
         u32 received = 0;
-        // This gateway has caused the peer's next sync request; the peer has not restarted.
-        bool expectsSync = false;
         u64 deadline = never; // of the next chunk
     } in;
 };
