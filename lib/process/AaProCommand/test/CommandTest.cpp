@@ -1,5 +1,6 @@
 #include "AaProCommand.h"
 #include "CommandWords.h"
+#include <climits>
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -2,6 +2,7 @@
 #include "AaFormat.h"
 #include "AaRTOSApi.h"
 #include "Tbts.h"
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 

@@ -10,6 +10,7 @@
 #include "Print.h"
 #include "Threads.h"
 #include <cstring>
+#include <unistd.h>
 
 using namespace AaRtos;
 

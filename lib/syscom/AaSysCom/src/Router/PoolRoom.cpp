@@ -4,6 +4,7 @@
 #include "IPC.h"
 #include "Print.h"
 #include "RefusedHeader.h"
+#include <unistd.h>
 
 namespace {
 

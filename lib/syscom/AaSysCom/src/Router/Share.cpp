@@ -7,6 +7,7 @@
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
 #include <algorithm>
+#include <unistd.h>
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "AaSysComStart.h"
 #include "Print.h"
 #include <algorithm>
+#include <unistd.h>
 #include <vector>
 
 namespace {

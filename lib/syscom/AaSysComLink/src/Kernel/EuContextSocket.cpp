@@ -8,6 +8,7 @@
 #include "Print.h"
 #include "SysComNet.h"
 #include <sys/socket.h>
+#include <unistd.h>
 
 namespace AaSysComLink {
 
