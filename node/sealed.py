@@ -57,8 +57,9 @@ def outside(build, count, command):
         seal += ["--user", "--map-root-user"]
     seal += NO_CLOCK
     try:
-        if subprocess.run([*seal, "true"], stderr=subprocess.DEVNULL).returncode:
-            print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces)", file=sys.stderr)
+        if subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL).returncode:
+            print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces);\n"
+                  "in a container, it needs more than the default rights: docker run --privileged", file=sys.stderr)
             return 1
         # Ctrl-C is for COMMAND. Without a command, it closes the pipe, which stops the nodes.
         # A second signal may come while the first is being handled.
