@@ -9,7 +9,7 @@ they see only the folders that the run needs. The outer process only waits. The 
 new namespaces and starts the nodes. A pipe between them closes when the outer process ends for any reason, and then the
 nodes stop. When the inner process ends, the kernel kills all processes that are left.
 """
-import contextlib, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import contextlib, os, re, shlex, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 sys.dont_write_bytecode = True  # the folder may be an installed one
 sys.path.insert(0, os.path.dirname(__file__))  # missing with PYTHONSAFEPATH
@@ -171,6 +171,8 @@ class Node:
         for volume in VOLUMES:
             os.makedirs(f"{self.root}/{volume}")
         os.symlink(self.root, f"/run/{self.name}")  # a short name, for the kernel's core pattern
+        self.programs = f"/run/{self.name}-programs"  # a name without blanks, for the application definition
+        os.symlink(build, self.programs)
         subprocess.run(["mount", "-t", "tmpfs", "ram", f"{self.root}/ram"], check=True)
         for name in ("swconfig.txt", "swconfig_local.txt"):
             open(f"{self.root}/rom/{name}", "w").close()
@@ -201,9 +203,9 @@ class Node:
     def write_enter(self):
         user = "" if os.environ.get("QOX_ROOT") else "-U --preserve-credentials"
         with open(f"{self.root}/enter", "w") as file:
-            file.write(ENTER.format(root=self.root, top=self.top, user=user, network=" ".join(self.network),
-                                    no_clock=" ".join(NO_CLOCK),
-                                    environment=" ".join(f"'{k}={v}'" for k, v in self.environment.items())))
+            file.write(ENTER.format(root=shlex.quote(self.root), top=shlex.quote(self.top), user=user,
+                                    network=" ".join(self.network), no_clock=" ".join(NO_CLOCK),
+                                    environment=shlex.join(f"{k}={v}" for k, v in self.environment.items())))
         os.chmod(f"{self.root}/enter", 0o755)
 
     def start(self, words, **options):
@@ -216,7 +218,7 @@ class Node:
         words = [f"{self.build}/qoxd", f"{self.root}/early.xml"]
         if applications:
             with contextlib.suppress(FileExistsError), open(f"{self.root}/rom/applications.txt", "x") as file:
-                file.writelines(f"{name};{self.build}/{name};;0;0;\n" for name in applications)
+                file.writelines(f"{name};{self.programs}/{name};;0;0;\n" for name in applications)
             words.append("/rom/applications.txt")
         # The log begins before the logging service runs. The daemon gets its own process group, because it ends the
         # whole group when it stops.
@@ -318,9 +320,10 @@ def inside(build, top, count, stop_pipe, command):
             return code if code >= 0 else 128 - code
         for node in nodes:
             print(f"{node.name} is up after {time.monotonic() - started:.1f} s\n"
-                  f"  log    tail -f {node.log}\n"
-                  f"  shell  {node.root}/enter nc localhost 15007", flush=True)
-        print(f"two applications talk to each other: tail -f {top}/syslog\nCtrl-C stops and removes it all", flush=True)
+                  f"  log    tail -f {shlex.quote(node.log)}\n"
+                  f"  shell  {shlex.quote(f'{node.root}/enter')} nc localhost 15007", flush=True)
+        print(f"two applications talk to each other: tail -f {shlex.quote(f'{top}/syslog')}\n"
+              "Ctrl-C stops and removes it all", flush=True)
         ended = threading.Event()
         threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
         reported = set()
