@@ -5,6 +5,13 @@ build=${BUILD_DIR:-$top/build}
 
 . "$top/node/packages.sh"
 
+# A build that one user continues for another would end with files that neither can replace.
+if [ -e "$build/include" ] && [ ! -O "$build/include" ]; then
+    owner=$(stat -c %U "$build/include")
+    echo "$owner has built in $build: continue as $owner, remove it with sudo, or set BUILD_DIR to another folder" >&2
+    exit 1
+fi
+
 # build node|all: builds what a node needs, or also the tests.
 build() {
     local options=(${AA_SANITIZE:+-DAA_SANITIZE=$AA_SANITIZE})
