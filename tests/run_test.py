@@ -65,6 +65,17 @@ class Run(unittest.TestCase):
                               timeout=90 * PATIENCE)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
+    def test_the_printed_shell_command_works_in_a_path_with_a_blank(self):
+        with tempfile.TemporaryDirectory(prefix="a b", dir=BUILD) as folder:
+            os.symlink(BUILD, f"{folder}/build")
+            process = subprocess.Popen([*START[:2], f"{folder}/build"], stdout=subprocess.PIPE, text=True)
+            shell = next(line.split(maxsplit=1)[1].strip() for line in process.stdout if line.startswith("  shell "))
+            show = lambda: subprocess.run(f"echo proc | {shell} -N", shell=True, capture_output=True, text=True).stdout
+            self.assertTrue(wait_for(lambda: "qoxtalk" in show()))
+            process.terminate()
+            self.assertEqual(0, process.wait(timeout=45 * PATIENCE))
+            process.stdout.close()
+
     def test_a_reboot_starts_the_node_again(self):
         process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
         self.assertIn("node1 is up", process.stdout.readline())
