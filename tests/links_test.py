@@ -4,7 +4,7 @@ import os, signal, socket, unittest
 from support.courier import Courier, LOCAL
 from support.gateway import Node
 from support.ids import AASYSCOM_CONTROL_DRAIN_CPID
-from support.node import Application, await_output, daemon_of, log, run
+from support.node import Application, await_output, daemon_of, log, run, text
 
 OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
 NODE1, NODE2 = "0x1011", "0x1021"
@@ -28,7 +28,7 @@ class Links(unittest.TestCase):
             ping = Application("ping", node, "1", "1000")
             self.assertEqual((["up", count], 0), ping.end())
 
-    @unittest.skipUnless("QOX_ROOT" in os.environ, "only root may enlarge socket buffers without limit")
+    @unittest.skipUnless("4294967295" in text("/proc/self/uid_map"), "only the machine's root may enlarge buffers")
     def test_a_node_that_does_not_read_cuts_its_senders_off_from_no_other(self):
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as halted, Node() as node:
             halted.bind(f"{os.environ['QOX_SYSCOM_NET']}/1301.fffe")

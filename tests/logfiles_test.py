@@ -5,7 +5,7 @@ import ctypes, glob, io, lzma, os, random, re, struct, subprocess, unittest, zip
 from support.courier import LOCAL, Courier, Dialogue, unpack, words
 from support.ids import *
 from support.logs import NODE, kill, log, reset, start, write
-from support.node import Application, run_each, text, wait_for
+from support.node import Application, errors, run_each, text, wait_for
 from support.shell import ask
 from support.snapshot import Collector, snapshot
 
@@ -148,8 +148,7 @@ class Postmortem(unittest.TestCase):
         lines = subprocess.check_output(f"unzip -p {FOLDER}/AaSysLog_1.zip runtime_DEFAULT.log.xz | xz -d", shell=True)
         self.assertEqual(list(range(1, 501)), numbers("last", lines.decode()))
         start = log().split("Remaining pm steps: 0")[0].split("AaSysLogInitCe IN")[-1]
-        # Without the watchdog's error, which a busy machine can cause.
-        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", start))
+        self.assertEqual([], errors(start))
         reset()
         printing("print", 4, "third run")
         reset()

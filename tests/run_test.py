@@ -1,7 +1,7 @@
 """The runner, as its users see it."""
 import os, re, signal, subprocess, sys, tempfile, time, unittest
 
-from support.node import PATIENCE, SEALED, run_each, wait_for
+from support.node import PATIENCE, SEALED, errors, run_each, wait_for
 
 BUILD = os.path.abspath(sys.argv[1])
 START = [sys.executable, SEALED, BUILD]
@@ -130,8 +130,7 @@ class Run(unittest.TestCase):
         done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, errors="replace",
                               timeout=90 * PATIENCE)
         self.assertIn("EE level startup  finished.", done.stdout)
-        # Without the watchdog's error, which a busy machine can cause.
-        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", done.stdout))
+        self.assertEqual([], errors(done.stdout))
 
     def test_what_cannot_start_says_why_in_one_line(self):
         for command, complaint in (("qoxd missing.xml", "missing.xml: No such file or directory"),

@@ -11,7 +11,8 @@ import ctypes, glob, json, os, shlex, signal, subprocess, sys, tempfile
 MODULES = ["hmac", "ipv6", "sctp", "veth", "bridge"]  # without the first, an SCTP socket cannot listen
 SLOWER = 3  # how many times slower than the machine
 RESULT = "the guest's command ended with "
-INIT = """#!/bin/sh
+# Without new privileges, because an ordinary user's guest would run set-user-ID programs such as mount as nobody.
+INIT = """#!/usr/bin/env -S setpriv --no-new-privs sh
 export PATH=/usr/sbin:/usr/bin:/sbin:/bin
 mount -t proc proc /proc
 mkdir /dev/pts; mount -t devpts pts /dev/pts

@@ -1,5 +1,5 @@
 """For tests that run inside a sealed node: python3 tests/NAME.py BUILD [unittest's arguments]"""
-import glob, os, subprocess, sys, threading, time, unittest
+import glob, os, re, subprocess, sys, threading, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
@@ -58,6 +58,12 @@ def log(node=os.environ.get("QOX_NODE", "")):
     """Returns all prints of a node: from the system log, the console and the log's memory."""
     system = os.path.join(os.path.dirname(os.environ["QOX_NODE"]), "syslog")
     return "".join(text(path) for path in (system, f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
+
+
+def errors(lines):
+    """Returns the errors in a log, without two that the machine causes: it is busy, or only its root may enlarge sockets'
+    buffers."""
+    return re.findall(r" ERR/(?!.*(?:PEXO, watchdog overdue|setsockopt failed\(1\)|option 33, errno = 1\b)).*", lines)
 
 
 def daemon_of(node):
