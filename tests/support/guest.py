@@ -72,7 +72,7 @@ def load_modules(peers):
     folder, = glob.glob(f"{peers}/usr/lib/uml/modules/*")
     needs = {os.path.basename(line.split(".ko:")[0]): line.replace(":", "").split() for line in open(f"{folder}/modules.dep")}
     libc = ctypes.CDLL(None, use_errno=True)
-    for path in dict.fromkeys(path for name in MODULES for path in reversed(needs[name])):
+    for path in dict.fromkeys(path for name in MODULES for path in reversed(needs.get(name, []))):  # or built in
         image = open(f"{folder}/{path}", "rb").read()
         if libc.init_module(image, ctypes.c_ulong(len(image)), b""):
             sys.exit(f"{path}: {os.strerror(ctypes.get_errno())}")
