@@ -23,7 +23,7 @@ install_packages() {
     fi
     echo "installing ${missing[*]}" >&2
     "${root[@]}" apt-get update -q >/dev/null
-    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
 }
 
 # unpack_packages FOLDER PACKAGE...: unpacks the packages, and the libraries that they need and the machine lacks.
