@@ -4,7 +4,7 @@
     wire = BoardWire(nid)   # all that the nodes' ordinary links send to this node
     wire.set(delay_ms=0.15, loss=3)
 """
-import os, socket, subprocess
+import os, socket, subprocess, unittest
 
 from support.courier import Dialogue
 from support.node import wait_for
@@ -39,6 +39,8 @@ class NetworkWire(Wire):
     """Not for node 1."""
 
     def __init__(self, number):
+        if not os.access("/dev/net/tun", os.R_OK | os.W_OK):  # open to all users on most machines
+            raise unittest.SkipTest("only root may use /dev/net/tun here")
         near, far, self.port, self.bridge = (f"{name}{number}" for name in ("near", "far", "port", "wire"))
         super().__init__("tap", near, far)
         self.address = f"10.0.0.{number}"
