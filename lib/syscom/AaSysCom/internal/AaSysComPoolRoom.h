@@ -54,8 +54,9 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 // because those would otherwise take every free place before the link.
 bool aaSysComMayPassOn(TAaSysComNid node);
 
-// True if threads have to wait for the node, and no link has given it up.
-bool aaSysComIsBusy(TAaSysComNid node);
+// Like aaSysComMayWait(), but false if threads have to wait for the node now. Always true if a link has given
+// the node up: then aaSysComMayWait() decides.
+bool aaSysComTakesNow(void* buffer, TAaSysComNid node);
 // Returns true if the message, of a daemon's service, is kept and sent later, or if it must be dropped. Then
 // it still exists.
 bool aaSysComSendsLater(void** message, TAaSysComNid node);

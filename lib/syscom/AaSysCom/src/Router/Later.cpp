@@ -71,8 +71,10 @@ void removeFirst(Queue& queue)
     sizeLeft += size;
 }
 
-// Returns false if the message must wait on.
-bool sendCopy(TAaSysComNid node, const Bytes& waiting)
+// Returns false if the message must wait on. The first one of a round waits like an application's, but the
+// next ones only need room in the pool. Otherwise, applications that flood the node would nearly always be
+// faster.
+bool sendCopy(TAaSysComNid node, const Bytes& waiting, bool isFirst)
 {
     if (!AaRtos::poolHasRoom(0, waiting.size()))
         return false;
@@ -80,7 +82,7 @@ bool sendCopy(TAaSysComNid node, const Bytes& waiting)
     if (!message)
         return false;
     std::memcpy(message.get(), waiting.data(), waiting.size());
-    if (!aaSysComMayWait(message.get(), node) && aaSysComIsBusy(node))
+    if (!(isFirst ? aaSysComTakesNow(message.get(), node) : aaSysComMayWait(message.get(), node)))
         return false;
     AaSysComRouter_RouteMsg(message.handle(), 0, 0);
     return true;
@@ -92,12 +94,11 @@ bool aaSysComSendsLater(void** message, TAaSysComNid node)
 {
     if (AaStartupGetStartupMode() != EAaStartupMode_Ce || isKeeper || !mayWaitHere(*message, node))
         return false;
-    const bool isBusy = aaSysComIsBusy(node);
-    if (!isBusy && !isAnyWaiting) [[likely]]
+    if (!isAnyWaiting && aaSysComTakesNow(*message, node)) [[likely]]
         return false;
     {
         const AaMutexLock held(lock);
-        if (!isBusy && !queues.contains(node))
+        if (!queues.contains(node) && aaSysComTakesNow(*message, node))
             return false;
         if (!keep(node, *message))
             return true;
@@ -113,20 +114,18 @@ u64 aaSysComSendWaiting()
 {
     if (!isAnyWaiting)
         return aaSecond;
-    // For each node in one call. If there were fewer, an application that floods the node would nearly always
-    // be first. If there were more, the keeper's other duties would have to wait.
-    constexpr u32 most = 256;
+    constexpr u32 most = 256; // for each node in one round, because the keeper has other duties too
     isKeeper = true;
     bool isAnySent = false;
     std::unique_lock held(lock);
     for (auto i = queues.begin(); i != queues.end();) {
         auto& [node, queue] = *i;
-        bool isSent = !aaSysComIsBusy(node); // else it's the turn of applications
+        bool isSent = true;
         for (u32 count = 0; isSent && count < most && !queue.messages.empty(); ++count) {
             const Bytes& first = queue.messages.front();
             // It stays there until it is sent, so that no later one overtakes it.
             held.unlock();
-            isSent = sendCopy(node, first);
+            isSent = sendCopy(node, first, count == 0);
             held.lock();
             if (isSent) {
                 isAnySent = true;

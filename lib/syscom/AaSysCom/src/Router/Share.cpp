@@ -98,8 +98,11 @@ bool aaSysComMayPassOn(TAaSysComNid nid)
     return !node || hangs(*node) || node->load() < 2 * few;
 }
 
-bool aaSysComIsBusy(TAaSysComNid nid)
+bool aaSysComTakesNow(void* buffer, TAaSysComNid nid)
 {
-    const Account& node = AaRtos::accountOf(nid);
-    return !hasRoom(node, 0) && (node.takes || !hangs(node));
+    Account& node = AaRtos::accountOf(nid);
+    if (!hasRoom(node, 0))
+        return !node.takes && hangs(node);
+    AaRtos::charge(buffer, node);
+    return true;
 }
