@@ -27,6 +27,7 @@ class Nodes(GatewayCase):
         with NetworkWire(2) as wire:
             wire.set(delay_ms=1)
             self.join(UDPCP)
+            self.assertEqual(1, self.node.echo(self.other.nid))  # senders wait for a node only after it has taken something
             self.assertAllArrive(2500, 900)  # more than the node takes in two seconds
             wire.set(delay_ms=0.15)
             self.assertTrue(self.node.call("bind", self.other.all_cpids))

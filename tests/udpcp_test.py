@@ -1,5 +1,5 @@
 """UDPCP routes against plain sockets."""
-import os, resource, select, socket, struct, unittest, zlib
+import os, resource, select, socket, struct, time, unittest, zlib
 
 from support.courier import Courier, unpack, words
 from support.gateway_udpcp import *
@@ -92,6 +92,17 @@ class Sending(Case):
         self.assertEqual(SYNC, self.plain.recv(100))
         self.put(ack(SYNC))
         self.assertEqual(packet(1, b"fourth"), self.new())
+
+    def test_a_new_route_lets_nobody_wait_for_a_dead_peer(self):  # applications may make it again after each loss
+        for _ in range(2):
+            self.node.remove(self.route)
+            self.route = self.node.add(Route(OWN, self.plain.getsockname(), FAR_USER, UDPCP))
+            self.node.supervise(self.route)
+            start = time.monotonic()
+            self.node.burst(FAR_USER, 1, 300, 100)
+            duration = time.monotonic() - start
+            self.assertEqual((self.route, SETUP_FAILED), self.node.link_event())
+        self.assertLess(duration, 0.5)
 
     def test_the_tags_count(self):
         self.assertTrue(wait_for(lambda: f"start params: {150 * PATIENCE} 5 1500 1000 50 2 0 1 0 0 5" in log()))

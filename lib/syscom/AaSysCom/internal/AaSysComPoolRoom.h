@@ -29,8 +29,7 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //
 // - A thread waits while 256 messages are queued for the node, but at most a quarter of a second. A long
 //   message counts as up to 17. Nobody waits for a node that hangs: it has taken no message for three
-//   quarters of a second. This time begins again when a gateway hears from a node that was away, or gets a
-//   new route to it.
+//   quarters of a second. This time begins again when a gateway hears from a node that was away.
 // - The threads of the daemon's services never wait. Their messages do, in the daemon's memory, up to 16 MiB.
 // - Other threads that never wait, such as those of gateways, may queue up to 4096.
 // - A node that hangs may use as much of the pool as is free beyond half of it: the first one a quarter, the

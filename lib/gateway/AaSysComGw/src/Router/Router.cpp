@@ -1,8 +1,6 @@
 #include "Router.h"
 #include "AaFormat.h"
-#include "AaRTOSAccounts.h"
 #include "AaSysComGw.h"
-#include "AaSysComInternal.h"
 #include "Print.h"
 
 namespace AaSysComGw {
@@ -82,9 +80,6 @@ EAaSysComGwStatus CNMapGwRouter::addRoute(const RouteTable::Route& entry, u32& r
     }
     entry->remoteIsHere = Utils::isOwnAddress(entry->remoteIp);
     table_.add(entry);
-    // Losses on a former route say nothing about this one, so senders wait for the node again.
-    if (AaRtos::Account* node = AaRtos::findAccount(aaSysComNid(entry->remoteSicad)))
-        node->take();
     printRoute("Route info", *entry);
     return EAaSysComGwStatus_Ok;
 }
