@@ -55,7 +55,8 @@ static bool workAsOtherUser(Work work)
     if (stranger == 0) {
         constexpr uid_t nobody = 65534;
         const bool isStranger = setgroups(0, nullptr) == 0 && setgid(nobody) == 0 && setuid(nobody) == 0;
-        work();
+        if (isStranger)
+            work();
         _exit(!isStranger);
     }
     int status = 0;
@@ -94,7 +95,8 @@ TEST(AaShm, AnotherUsersSegmentIsNotUsed)
     constexpr size_t size = 4096;
     const u32 key = u32(getpid());
     const auto kernelKey = key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
-    workAsOtherUser([&] { shmget(kernelKey, 1, IPC_CREAT | 0666); });
+    if (!workAsOtherUser([&] { shmget(kernelKey, 1, IPC_CREAT | 0666); }))
+        GTEST_SKIP() << "no other user";
     const int id = CreateXsiShmObj(key, size, 0);
     shmid_ds segment{};
     EXPECT_EQ(0, shmctl(id, IPC_STAT, &segment));
