@@ -5,7 +5,7 @@ needed=(zlib1g-dev liblz4-dev liblzma-dev libminizip-dev libcrypt-dev libssl-dev
         libpcap-dev libsctp-dev
         iproute2 util-linux procps psmisc xz-utils tzdata netcat-openbsd python3)
 # Libraries and programs that only the tests need.
-for_tests=(libgtest-dev unzip zip openssl curl tcpdump uidmap)
+for_tests=(libgtest-dev unzip zip openssl curl tcpdump)
 # Servers and clients for the tests. They are only unpacked, because installing would start the servers.
 peers=(vsftpd tftp-hpa tftpd-hpa openssh-server openssh-sftp-server openssh-client ntpsec rsyslog)
 [ "$(uname -m)" != x86_64 ] || peers+=(user-mode-linux) # Debian has it only there
@@ -22,8 +22,8 @@ install_packages() {
         exit 1
     fi
     echo "installing ${missing[*]}" >&2
-    "${root[@]}" apt-get update -q >/dev/null
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
+    "${root[@]}" apt-get update -q >/dev/null &&
+        "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
 }
 
 # unpack_packages FOLDER PACKAGE...: unpacks the packages, and the libraries that they need and the machine lacks.
