@@ -2,7 +2,7 @@
 import itertools, os, signal, socket, struct, time, unittest
 
 from support.bulk import Bulk, daemon, pattern, payload_objects, root
-from support.gateway import Node, message
+from support.gateway import HOST, OWN, Node, Route, message
 from support.ids import *
 from support.node import PATIENCE, log, run, wait_for
 
@@ -225,6 +225,18 @@ class Protocol(unittest.TestCase):
         self.assertEqual(big(70000), peer.receive(REQUEST)[28:32])
         peer.send(RESPONSE, head(HEADER, 1, code=3))
         self.assertDrops(12)
+
+    def test_a_sync_request_that_was_lost_unreported_is_repeated_when_its_node_sends_something(self):
+        nid = next(nids)
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as udp:
+            udp.bind((HOST, 0))
+            udp.settimeout(20 * PATIENCE)
+            self.node.add(Route(OWN, udp.getsockname(), nid << 16 | 0xFFFF))
+            self.addCleanup(self.node.clear)
+            self.app.send(nid << 16 | 0x700, 70000)
+            request = udp.recv(65536)
+            udp.sendto(message(0x2003, self.node.address, nid << 16 | 0x700), OWN)
+            self.assertEqual(request, udp.recv(65536))
 
     def test_a_restart_loses_no_message_and_causes_no_endless_restarts(self):
         peer = self.peer

@@ -63,13 +63,14 @@ bool CLargeMsgGW::sendSync(Peer& peer)
     return peer.send(createMessage(AASYSCOM_LMSGW_REQ_MSG, peer.address, request));
 }
 
-// Sends the sync request again if a link has given it up, because the peer may be back before the deadline. A
-// request that a link has accepted is not repeated: this would look like life, and senders would wait for a
-// dead node.
+// Sends the sync request again if a link has given it up, because the peer may be back before the deadline,
+// or if the peer's node has sent something since, because some links report no loss. Without such a sign, the
+// request is not repeated: this would look like life, and senders would wait for a dead node.
 void CLargeMsgGW::repeatLostSync(Peer& peer)
 {
-    peer.out.isUnreachable |= !AaRtos::accountOf(aaSysComNid(peer.address)).takes;
-    if (peer.out.isUnreachable)
+    const AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(peer.address));
+    peer.out.isUnreachable |= !node.takes;
+    if (peer.out.isUnreachable || node.isHeard)
         sendSync(peer);
     peer.out.nextLook = deadlineIn(halfSecond);
 }

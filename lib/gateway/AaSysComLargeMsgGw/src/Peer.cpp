@@ -92,12 +92,15 @@ bool Peer::send(AaMessage message) const
     if (!message)
         return false;
     aaMsg::setSender(message.get(), gatewayOf(AaSysComGetOwnNid()));
-    if (message.id() == AASYSCOM_LMSGW_REQ_MSG)
+    AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(address));
+    if (message.id() == AASYSCOM_LMSGW_REQ_MSG) {
         logMessage(Dbg, message, "%s(): sending request", "sendRequest");
-    else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
+        node.listen();
+    } else if (message.id() == AASYSCOM_LMSGW_RESP_MSG) {
         logMessage(Dbg, message, "sending response");
+    }
     // Sent even if much already waits for the peer, because this gateway sends only one message at a time.
-    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address)));
+    AaRtos::charge(message.get(), node);
     return message.send();
 }
 

@@ -71,7 +71,7 @@ struct SLargeMsgPeerInfo {
         const u32 challenge = u32(std::rand());
         u64 deadline = never;       // of the awaited answer
         i64 asked = 0;              // messages in the queue when it was asked for
-        u64 nextLook = never;       // when to check whether a link has given up the sync request
+        u64 nextLook = never;       // when to check whether the sync request was lost
         bool isUnreachable = false; // a link has given up a message since the latest synchronisation
     } out;
     struct {

@@ -15,7 +15,8 @@ struct alignas(64) Account {
     std::atomic<i32> bytes;    // of the message pool
     std::atomic<i32> payloads; // bytes in the pool of large payloads
     std::atomic<bool> takes;   // the last message that left the account was delivered, or the node is back
-    std::atomic<bool> isBack;  // the node has sent a message after a loss, and has taken none since
+    std::atomic<bool> isBack;  // the node was heard after a loss or a pause, and has taken nothing since
+    std::atomic<bool> isHeard; // a gateway has received a message from the node since listen()
     std::atomic<u64> since;    // the last delivery or return, or the beginning of the present backlog
 
     // The number of messages, but a long one counts as up to 17.
@@ -27,12 +28,18 @@ struct alignas(64) Account {
         isBack = false;
     }
     void giveUp() { takes = false; }
-    // The node has sent a message. If the last one to it was lost, it may be back, so senders wait for it
-    // again. They do so only once until it takes a message: a node that takes nothing may still send, and the
-    // sender's address may be forged.
+    // Call before a request. After that, "isHeard" shows whether the node has been up since.
+    void listen() { isHeard = false; }
+    // The node has sent a message. If the last one to it was lost, or if it has taken none for a while, it
+    // may be back, so senders wait for it again. They do so only once until it takes a message: a node that
+    // takes nothing may still send, and the sender's address may be forged.
     void hear()
     {
-        if (takes || isBack.exchange(true)) [[likely]]
+        if (isHeard && (takes || isBack)) [[likely]]
+            return;
+        isHeard = true;
+        const bool isServed = takes && (messages <= 0 || tookWithin(aaSecond / 2));
+        if (isServed || isBack.exchange(true))
             return;
         since = aaNow();
         takes = true;

@@ -261,13 +261,19 @@ TEST_F(Router, AnIdleNodeDoesNotSeemToHangAfterASenderWasKilled)
 TEST_F(Router, SendersWaitOnlyOnceForANodeThatSendsButTakesNothing)
 {
     AaRtos::Account& node = AaRtos::accountOf(0x2011);
-    node.take();
-    for (const bool doWait : {true, false, false}) {
-        node.giveUp();
-        node.since = 0;
-        node.hear();
-        EXPECT_EQ(node.tookWithin(aaSecond), doWait);
+    node.messages = 1;
+    for (const bool isLossReported : {true, false}) {
+        node.take();
+        for (const bool doWait : {true, false, false}) {
+            if (isLossReported)
+                node.giveUp();
+            node.listen();
+            node.since = 0;
+            node.hear();
+            EXPECT_EQ(node.tookWithin(aaSecond), doWait);
+        }
     }
+    node.messages = 0;
 }
 
 TEST_F(Router, NewNodesReuseTheAccountsOfNodesThatAreNoLongerUsed)
