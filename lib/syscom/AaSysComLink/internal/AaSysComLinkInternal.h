@@ -65,9 +65,9 @@ void aaSysComUdsLinkOpen();                                         // creates t
 bool aaSysComUdsRoutingEnabled();                                   // true: hops add no routes
 void aaSysComUdsWatchRoutingTag();
 
-// For the router. Sending consumes the message.
+// For the router. Sending consumes the message, unless it returns false: then send it to the link's own EU.
 i32 AaSysComLinkCanSendInEuContext();
-void AaSysComLinkSendViaEuContextSocket(void** message);
+bool AaSysComLinkSendViaEuContextSocket(void** message);
 
 // Start-up.
 void AaSysComLinkSendigInEuContext(i32 value); // 1 switches it on, anything else off

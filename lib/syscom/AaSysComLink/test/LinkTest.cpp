@@ -328,6 +328,21 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
     EXPECT_EQ(peer.receive().size(), 20u);
 }
 
+TEST_F(LinkTest, TheDaemonDoesNotWaitForABusyNode)
+{
+    constexpr u32 count = 3000; // more than fit into its socket
+    const ForeignPeer peer("1301.fffe");
+    const u64 start = aaNow();
+    for (u32 i = 0; i < count; ++i)
+        AaSysComMsgSendC32(0x2003, &i, 4, aaSysComAddress(0x700, foreignNid), self_);
+    EXPECT_LT(aaNow() - start, aaSecond / 2);
+    for (u32 i = 0; i < count; ++i) {
+        const std::vector<u8> message = peer.receive();
+        ASSERT_EQ(message.size(), 20u) << i;
+        ASSERT_EQ(aaLoad<u32>(&message[16]), i);
+    }
+}
+
 // Several such nodes would delay its ping so much that its process is ended.
 TEST_F(LinkTest, ALateThreadDoesNotWaitForANodeThatHangs)
 {

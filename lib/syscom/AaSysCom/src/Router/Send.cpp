@@ -148,11 +148,10 @@ bool mayLeave(void** message, u16 node, TAaSysComCpid link)
             *message);
         return aaSysComDrop(message, AaSysComDrop::Looping);
     }
-    if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
-        AaSysComLinkSendViaEuContextSocket(message);
-    else {
-        if (aaSysComSendsLater(message, node))
-            return *message ? refuse(message, link) : void();
+    if (aaSysComSendsLater(message, node))
+        return *message ? refuse(message, link) : void();
+    if (link != AASYSCOM_SOCKET_LINK_CPID || !AaSysComLinkCanSendInEuContext() ||
+        !AaSysComLinkSendViaEuContextSocket(message)) {
         if (!mayLeave(message, node, link))
             return;
         AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));

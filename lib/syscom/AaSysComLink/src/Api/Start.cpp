@@ -22,9 +22,9 @@ i32 AaSysComLinkCanSendInEuContext()
     return EuContextSocket::getSendingInEuContext();
 }
 
-void AaSysComLinkSendViaEuContextSocket(void** message)
+bool AaSysComLinkSendViaEuContextSocket(void** message)
 {
-    EuContextSocket::ofThisThread().send(message);
+    return EuContextSocket::ofThisThread().send(message);
 }
 
 void AaSysComLinkSendigInEuContext(i32 value)

@@ -3,6 +3,7 @@
 #include "AaClock.h"
 #include "AaPEXO.h"
 #include "AaRTOSAccounts.h"
+#include "AaStartupMode.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPacing.h"
 #include "Print.h"
@@ -74,30 +75,38 @@ void EuContextSocket::giveUp(void** message, const SocketSendException& e)
 
 // If a node stays full during all retries, it may hang. Until it accepts a message again, each message gets
 // only one try, so that the senders don't hang too.
-void EuContextSocket::send(void** message)
+bool EuContextSocket::send(void** message)
 {
     constexpr u32 retries = 100;
     constexpr u64 apart = 10 * aaMillisecond;
-    if (!message || !*message)
-        return print.err("%s(): Passing GLO_NULL as message!", __func__);
+    if (!message || !*message) {
+        print.err("%s(): Passing GLO_NULL as message!", __func__);
+        return true;
+    }
     if (socket_.getHandle() < 0) // for the first message, or if no descriptor was free
         create();
     AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(aaMsg::receiver(*message)));
-    const bool takes = node.takes;
+    const bool takes = node.takes, mayWait = AaStartupGetStartupMode() != EAaStartupMode_Ce;
+    if (!mayWait && node.messages > 0) // this one must not overtake them
+        return false;
     u32 left = retries;
     for (u64 next = aaNow() + apart;;) { // a try itself may take this long
         try {
             socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message),
-                         takes ? 0 : MSG_DONTWAIT);
+                         takes && mayWait ? 0 : MSG_DONTWAIT);
             break;
         } catch (const SocketSendException& e) {
             if (e.error == EINTR && aaNow() < next) // a signal, for example from the profiler
                 continue;
             const bool isFull = e.error == ENOBUFS || e.error == EINTR;
+            if (isFull && takes && !mayWait)
+                return false;
             if (isFull && left == 0)
                 node.giveUp();
-            if (!isFull || !takes || left == 0 || aaSysComIsLate())
-                return giveUp(message, e);
+            if (!isFull || !takes || left == 0 || aaSysComIsLate()) {
+                giveUp(message, e);
+                return true;
+            }
         }
         if (left-- == retries)
             dropAllCaches();
@@ -110,6 +119,7 @@ void EuContextSocket::send(void** message)
     AaSysComMsgDestroy(message);
     if (left < retries)
         print.wrn("EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, left);
+    return true;
 }
 
 } // namespace AaSysComLink

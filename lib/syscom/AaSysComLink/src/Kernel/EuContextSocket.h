@@ -10,7 +10,9 @@ class EuContextSocket {
 public:
     static EuContextSocket& ofThisThread();
 
-    void send(void** message); // consumes it, sent or not
+    // Consumes the message, sent or not. Only for threads of the daemon, this returns false if the node is
+    // busy. They never wait, so the message must go through the link's own EU.
+    bool send(void** message);
 
     static void setSendingInEuContext(bool isAllowed) { m_allowSendingInEuContext = isAllowed; }
     static bool getSendingInEuContext() { return m_allowSendingInEuContext; }
