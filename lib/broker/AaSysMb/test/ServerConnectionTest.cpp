@@ -316,3 +316,23 @@ TEST_F(BrokerTest, PublishersWaitForASlowServerOnTheirNode)
     EXPECT_EQ(0, TestProcess("globalPublisher").wait());
     EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 70u);
 }
+
+TEST_F(BrokerTest, ASlowServerOnThisNodeGetsAllThatItAsksFor)
+{
+    TestUser me;
+    ASSERT_EQ(0u, publish(0x7042, me.address(), std::string(20000, 'x'), EAaSysMbPublMode_KeptPerId,
+                          EAaSysMbZone_Global));
+    awaitBroker(me);
+    ScriptedServer server;
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
+    ASSERT_EQ("08D5:1391", server.next());
+    server.send(AASYSMB_RESET_ACK_MSG, {});
+    ASSERT_EQ("08A6:7042", server.next());
+    constexpr u32 count = 2000; // several times the pool
+    for (u32 i = 0; i < count; ++i)
+        server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, aaMbOperReturnStored, 0, EAaSysMbZone_Global,
+                                          AaSysComSicadGet(0x700, 0x2011), 0, 0x7042, 0});
+    usleep(100000);
+    for (u32 i = 0; i < count; ++i)
+        ASSERT_EQ("08A1:7042", server.next()) << i;
+}

@@ -1,17 +1,29 @@
 // Sends this node's global items to the server: all of them after a connection, later each client command.
 #include "AaMessage.h"
 #include "AaSysCom.h"
+#include "AaSysComPacing.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysMbInfo.h"
 #include "Clients.h"
 #include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
+#include <unistd.h>
 
 namespace {
 
 TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
 {
     return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
+}
+
+// A link limits what waits for a server on another node. A server on this node reads from an unlimited queue,
+// and its unread messages must not fill the pool.
+void awaitServerHere(u32 size)
+{
+    const TAaSysComSicad server = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_LOCAL);
+    while (!aaSysComPoolHasRoom(size) && !aaSysComKeepsUp(server, size))
+        usleep(1000);
 }
 
 } // namespace
@@ -43,6 +55,7 @@ void AaMbServerConnection::handOver(bool listWanted)
         header.sicad = client;
         if (list.sent++ < aaMbMaxTraced)
             (isPublication ? tracedPubs : tracedSubs).push_back(AaSysMbMakeTraceId(header.msgId, client));
+        awaitServerHere(header.size);
         if (void* message = aaMbCreate(id, header, serverAddress_, data)) {
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
@@ -107,6 +120,7 @@ bool AaMbServerConnection::sendCommand(TAaSysComMsgId command, SAaSysMbHeader he
 {
     header.agent = aaMbAgentLocal;
     header.rsv &= ~aaMbMarks;
+    awaitServerHere(header.size);
     AaMessage message(aaMbCreate(command, header, serverAddress_, data));
     if (message && aaMbFormat(header.rsv) >= 2)
         AaSysComMsgSetApf(message.get(), 2);
