@@ -10,14 +10,15 @@
 namespace AaRtos {
 
 struct alignas(64) Account {
-    std::atomic<u32> owner;    // the node id and a bit that is always set; 0: free
-    std::atomic<i32> messages; // on their way
-    std::atomic<i32> bytes;    // of the message pool
-    std::atomic<i32> payloads; // bytes in the pool of large payloads
-    std::atomic<bool> takes;   // the last message that left the account was delivered, or the node is back
-    std::atomic<bool> isBack;  // the node was heard after a loss or a pause, and has taken nothing since
-    std::atomic<bool> isHeard; // a gateway has received a message from the node since listen()
-    std::atomic<u64> since;    // the last delivery or return, or the beginning of the present backlog
+    std::atomic<u32> owner;       // the node id and a bit that is always set; 0: free
+    std::atomic<i32> messages;    // on their way
+    std::atomic<i32> bytes;       // of the message pool
+    std::atomic<i32> payloads;    // bytes in the pool of large payloads
+    std::atomic<bool> takes;      // the last message that left the account was delivered, or the node is back
+    std::atomic<bool> isBack;     // the node was heard after a loss or a pause, and has taken nothing since
+    std::atomic<bool> isHeard;    // a gateway has received a message from the node since listen()
+    std::atomic<bool> isDetoured; // the daemon sends through a link's EU, because the node's socket was full
+    std::atomic<u64> since;       // the last delivery or return, or the beginning of the present backlog
 
     // The number of messages, but a long one counts as up to 17.
     i32 load() const { return messages + bytes / 4096; }

@@ -87,8 +87,11 @@ bool EuContextSocket::send(void** message)
         create();
     AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(aaMsg::receiver(*message)));
     const bool takes = node.takes, mayWait = AaStartupGetStartupMode() != EAaStartupMode_Ce;
-    if (!mayWait && node.messages > 0) // this one must not overtake them
-        return false;
+    if (!mayWait && node.isDetoured) { // this message must not overtake those that wait for the link's EU
+        if (node.messages > i32(AaRtos::isChargedTo(*message, node)))
+            return false;
+        node.isDetoured = false;
+    }
     u32 left = retries;
     for (u64 next = aaNow() + apart;;) { // a try itself may take this long
         try {
@@ -99,8 +102,10 @@ bool EuContextSocket::send(void** message)
             if (e.error == EINTR && aaNow() < next) // a signal, for example from the profiler
                 continue;
             const bool isFull = e.error == ENOBUFS || e.error == EINTR;
-            if (isFull && takes && !mayWait)
+            if (isFull && takes && !mayWait) {
+                node.isDetoured = true;
                 return false;
+            }
             if (isFull && left == 0)
                 node.giveUp();
             if (!isFull || !takes || left == 0 || aaSysComIsLate()) {
