@@ -102,7 +102,7 @@ bool EuContextSocket::send(void** message)
             if (e.error == EINTR && aaNow() < next) // a signal, for example from the profiler
                 continue;
             const bool isFull = e.error == ENOBUFS || e.error == EINTR;
-            if (isFull && takes && !mayWait) {
+            if (isFull && !mayWait) {
                 node.isDetoured = true;
                 return false;
             }
