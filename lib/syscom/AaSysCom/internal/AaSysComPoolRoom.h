@@ -54,8 +54,8 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 bool aaSysComMayPassOn(TAaSysComNid node);
 
 // Like aaSysComMayWait(), but false if threads have to wait for the node now. Always true if a link has given
-// the node up: then aaSysComMayWait() decides.
-bool aaSysComTakesNow(void* buffer, TAaSysComNid node);
+// the node up: then aaSysComMayWait() decides. A message that has waited only needs room in the pool.
+bool aaSysComTakesNow(void* buffer, TAaSysComNid node, bool hasWaited = false);
 // Returns true if the message, of a daemon's service, is kept and sent later, or if it must be dropped. Then
 // it still exists.
 bool aaSysComSendsLater(void** message, TAaSysComNid node);

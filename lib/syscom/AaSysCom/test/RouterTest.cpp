@@ -473,6 +473,25 @@ TEST_F(Router, ABusyNodeGetsAllThatTheDaemonSends)
     }
 }
 
+// They never let the number of waiting messages fall.
+TEST_F(Router, TheDaemonReachesANodeThatApplicationsFlood)
+{
+    constexpr u16 link = 0x662, there = 0x2012;
+    constexpr u32 own = aaSysComAddress(link, testNid), receiver = aaSysComAddress(0x600, there);
+    AaSysComEuUserRegister(link);
+    AaSysComLinkRegister(link, link, 0, 0, aaSysComMaxPayload);
+    AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, link);
+    AaRtos::Account& node = AaRtos::accountOf(there);
+    node.messages += 1000;
+    const std::jthread reads([&](std::stop_token stop) {
+        for (; !stop.stop_requested(); usleep(1000))
+            node.take();
+    });
+    AaMessage::create(0x2001, 0, receiver).send(own);
+    EXPECT_TRUE(AaMessage::receive(2000000));
+    node.messages -= 1000;
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -8,6 +8,7 @@
 #include "AaRTOSLargeBlocks.h"
 #include "AaStartupMode.h"
 #include "AaSysComInternal.h"
+#include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
 #include "IPC.h"
@@ -23,6 +24,7 @@ using Bytes = std::vector<u8>;
 struct Queue {
     std::deque<Bytes> messages;
     size_t size = 0;
+    u64 lastSent = aaNow();
 };
 
 std::mutex lock; // of both
@@ -71,10 +73,10 @@ void removeFirst(Queue& queue)
     sizeLeft += size;
 }
 
-// Returns false if the message must wait on. The first one of a round waits like an application's, but the
-// next ones only need room in the pool. Otherwise, applications that flood the node would nearly always be
-// faster.
-bool sendCopy(TAaSysComNid node, const Bytes& waiting, bool isFirst)
+// Returns false if the message must wait on. The first one of a round waits like an application's, also no
+// longer, but the next ones only need room in the pool. Otherwise, applications that flood the node would
+// nearly always be faster.
+bool sendCopy(TAaSysComNid node, const Bytes& waiting, bool hasWaited)
 {
     if (!AaRtos::poolHasRoom(0, waiting.size()))
         return false;
@@ -82,7 +84,7 @@ bool sendCopy(TAaSysComNid node, const Bytes& waiting, bool isFirst)
     if (!message)
         return false;
     std::memcpy(message.get(), waiting.data(), waiting.size());
-    if (!(isFirst ? aaSysComTakesNow(message.get(), node) : aaSysComMayWait(message.get(), node)))
+    if (!aaSysComTakesNow(message.get(), node, hasWaited))
         return false;
     AaSysComRouter_RouteMsg(message.handle(), 0, 0);
     return true;
@@ -115,6 +117,7 @@ u64 aaSysComSendWaiting()
     if (!isAnyWaiting)
         return aaSecond;
     constexpr u32 most = 256; // for each node in one round, because the keeper has other duties too
+    constexpr u64 patience = aaSysComMostPatienceMs * aaMillisecond;
     isKeeper = true;
     bool isAnySent = false;
     std::unique_lock held(lock);
@@ -123,12 +126,14 @@ u64 aaSysComSendWaiting()
         bool isSent = true;
         for (u32 count = 0; isSent && count < most && !queue.messages.empty(); ++count) {
             const Bytes& first = queue.messages.front();
+            const bool hasWaited = count > 0 || aaNow() >= queue.lastSent + patience;
             // It stays there until it is sent, so that no later one overtakes it.
             held.unlock();
-            isSent = sendCopy(node, first, count == 0);
+            isSent = sendCopy(node, first, hasWaited);
             held.lock();
             if (isSent) {
                 isAnySent = true;
+                queue.lastSent = aaNow();
                 removeFirst(queue);
             }
         }

@@ -98,11 +98,15 @@ bool aaSysComMayPassOn(TAaSysComNid nid)
     return !node || hangs(*node) || node->load() < 2 * few;
 }
 
-bool aaSysComTakesNow(void* buffer, TAaSysComNid nid)
+bool aaSysComTakesNow(void* buffer, TAaSysComNid nid, bool hasWaited)
 {
     Account& node = AaRtos::accountOf(nid);
-    if (!hasRoom(node, 0))
-        return !node.takes && hangs(node);
+    if (!hasRoom(node, 0)) {
+        if (hangs(node))
+            return !node.takes;
+        if (!hasWaited || node.messages >= many || !hasShare(node, 0, false))
+            return false;
+    }
     AaRtos::charge(buffer, node);
     return true;
 }
