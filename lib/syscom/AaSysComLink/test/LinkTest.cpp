@@ -317,7 +317,7 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
         for (u32 i = 0; i < count; ++i)
             AaSysComMsgSendC32(0x2003, &i, 4, aaSysComAddress(0x700, foreignNid), self_);
     };
-    while (!dropped())
+    for (; !dropped(); usleep(1000))
         send(1);
     const auto start = Clock::now();
     send(1000);
@@ -341,6 +341,25 @@ TEST_F(LinkTest, TheDaemonDoesNotWaitForABusyNode)
         ASSERT_EQ(message.size(), 20u) << i;
         ASSERT_EQ(aaLoad<u32>(&message[16]), i);
     }
+}
+
+TEST_F(LinkTest, ANodeThatHungOnceTakesTheNextBurst)
+{
+    constexpr u32 count = 200; // more than fit into its socket
+    const ForeignPeer peer("1301.fffe");
+    const auto send = [&] {
+        AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x700, foreignNid), self_);
+    };
+    for (; lastDrop().minor != ENOBUFS; usleep(1000))
+        send();
+    while (!peer.receive(100).empty())
+        ;
+    send();
+    EXPECT_FALSE(peer.receive().empty());
+    for (u32 i = 0; i < count; ++i)
+        send();
+    for (u32 i = 0; i < count; ++i)
+        ASSERT_FALSE(peer.receive().empty()) << i;
 }
 
 // Several such nodes would delay its ping so much that its process is ended.

@@ -1,4 +1,5 @@
 #include "ConnectionlessSocketSender.h"
+#include "AaRTOSAccounts.h"
 #include "AaSysComInternal.h"
 #include "Print.h"
 #include <sys/socket.h>
@@ -76,6 +77,8 @@ void ConnectionlessSocketSender::sendMessage() const
     }
     const u16 nid = aaSysComNid(message.receiver());
     Backlog& node = full_[nid];
+    if (AaRtos::accountOf(nid).takes)
+        node.trust();
     try {
         node.send(message, [this](const AaMessage& next) { sendOnSocket(next); });
     } catch (const SocketSendException& e) {

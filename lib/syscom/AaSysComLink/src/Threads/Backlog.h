@@ -35,6 +35,12 @@ public:
         return true;
     }
 
+    // The peer has accepted a message that another thread sent.
+    void trust()
+    {
+        if (waiting_.empty())
+            fullSince_ = 0;
+    }
     u64 fullSince() const { return fullSince_; } // 0: the peer accepted the last message
 
 private:
