@@ -211,7 +211,8 @@ class Sctp(GatewayCase):
             self.node.burst(0x13020700, 0x2012, 12 * (number < 2), 60_000)
             self.assertEqual(1, self.node.remove(id))
         self.assertCarries(peer)
-        self.assertTrue(wait_for(lambda: len(associations()) == 1 and all(now <= then for now, then in zip(held(), before))))
+        self.assertTrue(wait_for(lambda: len(associations()) == 1 and all(now <= then for now, then in zip(held(), before))),
+                        (associations(), held(), before))
 
     def test_two_nodes_of_which_one_is_killed_comes_back_and_stops(self):
         def route(a, b):
