@@ -93,6 +93,7 @@ class Nodes(GatewayCase):
             return [(datagram, to)]
 
         node, other = self.join_over(network)
+        self.assertEqual(1, node.echo(other.nid))  # an earlier test may have lost its last message to the node
         with concurrent.futures.ThreadPoolExecutor() as thread:
             arrived = thread.submit(other.call, "drain", 200, 5_000_000 * PATIENCE)
             node.burst(int(other.caller.greeting), 1, 200, 60000)
