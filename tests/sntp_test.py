@@ -149,7 +149,7 @@ class AfterARestart(unittest.TestCase):  # its name makes it run first
 
     def test_the_ntpd_of_a_killed_daemon_is_ended(self):
         play({})
-        former = threading.Thread(target=subprocess.run, args=(["ntpd", "-n"],), daemon=True)
+        former = threading.Thread(target=subprocess.run, args=(["/usr/sbin/ntpd", "-n"],), daemon=True)
         former.start()
         self.assertTrue(wait_for(lambda: runs() == ["-n"]))
         os.unlink("/run/ntpd.runs")
