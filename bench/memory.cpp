@@ -41,7 +41,7 @@ double underHeaptrack()
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
     FILE* output =
-        popen(("d=$(mktemp -d); heaptrack -o $d/h '" + self + "' alone 2>&1; rm -r $d").c_str(), "r");
+        popen(("d=$(mktemp -d); heaptrack -o \"$d/h\" '" + self + "' alone 2>&1; rm -r \"$d\"").c_str(), "r");
     double result = 0;
     for (char line[256]; fgets(line, sizeof line, output);)
         sscanf(line, "alone %lf", &result);

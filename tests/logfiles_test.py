@@ -238,7 +238,7 @@ class Postmortem(unittest.TestCase):
             start(SYSTEM)
             self.assertTrue(wait_for(lambda: inode(system) not in (None, before)))
             kill()
-            subprocess.run(f"rm -rf {NODE}/ram/*", shell=True, check=True)  # as a reset does
+            subprocess.run("rm -rf ram/*", cwd=NODE, shell=True, check=True)  # as a reset does
         start(SYSTEM)
         self.assertTrue(wait_for(archives))
         texts = members(f"{FOLDER}/{archives()[0]}")
@@ -269,8 +269,8 @@ class Postmortem(unittest.TestCase):
 
     def test_last_words_survive_a_volume_that_fills_up_and_a_decoder_that_is_killed_halfway(self):
         def small_volume():
-            subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=20m small {NODE}/rpram && "
-                           f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+            subprocess.run("cp -a rpram old && mount -t tmpfs -o size=20m small rpram && cp -a old/* rpram",
+                           cwd=NODE, shell=True, check=True)
 
         printing("print", 4, "last words")
         for trouble, before in (("cat /dev/zero >../../ballast; exit 1", small_volume),
@@ -292,8 +292,8 @@ class Postmortem(unittest.TestCase):
 
     def test_last_words_survive_on_full_volumes(self):
         def leave_no_room_for_two_logs():
-            subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=9m tight {NODE}/rpram && "
-                           f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+            subprocess.run("cp -a rpram old && mount -t tmpfs -o size=9m tight rpram && cp -a old/* rpram",
+                           cwd=NODE, shell=True, check=True)
 
         def nor_elsewhere():
             os.makedirs(f"{NODE}/ram/syslog_temp", exist_ok=True)
@@ -307,20 +307,20 @@ class Postmortem(unittest.TestCase):
     def test_last_words_survive_where_no_folder_can_be_made(self):
         printing("print", 4, "last words")
         reset({}, lambda: subprocess.run(
-            f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs full {NODE}/rpram && cp -a {NODE}/old/* {NODE}/rpram && "
-            f"mount -o remount,nr_inodes=$(($(df --output=iused {NODE}/rpram | tail -1))) {NODE}/rpram", shell=True, check=True))
+            "cp -a rpram old && mount -t tmpfs full rpram && cp -a old/* rpram && "
+            "mount -o remount,nr_inodes=$(($(df --output=iused rpram | tail -1))) rpram", cwd=NODE, shell=True, check=True))
         self.assertIn("last words", members(f"{NODE}/ram/pm_1_aasyslogUnrecognized.zip")["runtime_DEFAULT.bin.xz"])
 
     def test_last_words_survive_a_power_cut_on_a_tight_volume(self):
         printing("print", 4, "last words")
         kill()
-        subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=10m tight {NODE}/rpram && "
-                       f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+        subprocess.run("cp -a rpram old && mount -t tmpfs -o size=10m tight rpram && cp -a old/* rpram",
+                       cwd=NODE, shell=True, check=True)
         before = inode(f"{FOLDER}/runtime_DEFAULT.bin")
         start({})
         self.assertTrue(wait_for(lambda: inode(f"{FOLDER}/runtime_DEFAULT.bin") not in (None, before)))
         kill()
-        subprocess.run(f"rm -rf {NODE}/ram/*", shell=True, check=True)
+        subprocess.run("rm -rf ram/*", cwd=NODE, shell=True, check=True)
         start({})
         self.assertTrue(wait_for(archives))
         self.assertIn("last words", "".join("".join(members(f"{FOLDER}/{name}").values()) for name in archives()))

@@ -213,7 +213,7 @@ class Monitoring(unittest.TestCase):
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", BASE], check=True)
         restart(period=4)
         until(lambda: rows("SystemMemory"))  # one row is enough: each file has only four
-        subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
+        subprocess.run("cat /dev/zero >ballast", cwd=BASE, shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
         reported = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # counts the log lines by their times
         until(lambda: reported("Failed in AaFileFlush .*/SystemMemory_"))

@@ -10,6 +10,8 @@ OTHER_ORDER = os.environ.get("QOX_OTHER_ORDER", "=")  # the second node's byte o
 
 def run(sealed=True, nodes=1, apart=False, guest=False):
     """Runs the calling script's tests, by default inside a new node. guest: under a kernel with SCTP."""
+    if re.search(r"[^\w/.+@-]", os.path.abspath(sys.argv[1])):  # like ./test: shells would take a part of the path for another file
+        sys.exit("the tests need a build folder without blanks or special characters in its path")
     if guest and "QOX_GUEST" not in os.environ:
         os.execv(sys.executable, [sys.executable, GUEST, sys.argv[1], sys.executable, *sys.argv])
     if sealed and "QOX_SEALED" not in os.environ:
