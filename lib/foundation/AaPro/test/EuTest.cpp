@@ -1,5 +1,6 @@
 #include "AaPro.h"
 #include "TestProcess.h"
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
@@ -73,9 +74,11 @@ TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
     Probe probe;
     TAaProEuId id = 0;
     Argument argument{&probe, &id, 0x1122334455667788};
+    // Above the test's own, because an ordinary user may not lower it.
+    const i32 nicer = std::min(getpriority(PRIO_PROCESS, 0) + 3, 19);
     ASSERT_EQ(EAaProEuRetVal_NoError,
               AaProEuCreateAndStartExternalJoin(&id, "abcdefghijklmnopqrstuvwxyz", probeEntry, 16384,
-                                                EAaProEuSchedulingPolicy_Background, 31, 3, &argument,
+                                                EAaProEuSchedulingPolicy_Background, 31, nicer, &argument,
                                                 sizeof argument));
     argument = {};
     sem_wait(&probe.running);
@@ -91,7 +94,7 @@ TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
     EXPECT_STREQ("abcd", AaProEuGetName(id, name, 5));
     i32 niceness = 0;
     EXPECT_EQ(0u, AaProEuGetNiceness(id, &niceness));
-    EXPECT_EQ(3, niceness);
+    EXPECT_EQ(nicer, niceness);
     EXPECT_EQ(0u, AaProEuGetPri(id));
     EXPECT_NE(0u, AaProEuGetSystemId(id));
     EXPECT_EQ(1u, AaProEuCheckJoinable(id));
