@@ -6,11 +6,18 @@ build=${BUILD_DIR:-$top/build}
 . "$top/node/packages.sh"
 
 # A build that one user continues for another would end with files that neither can replace.
-if [ -e "$build/include" ] && [ ! -O "$build/include" ]; then
-    owner=$(stat -c %U "$build/include")
-    echo "$owner has built in $build: continue as $owner, remove it with sudo, or set BUILD_DIR to another folder" >&2
-    exit 1
-fi
+for made in "$build/include" "$build/.lock"; do
+    if [ -e "$made" ] && [ ! -O "$made" ]; then
+        owner=$(stat -c %U "$made")
+        echo "$owner has built in $build: continue as $owner, remove it with sudo, or set BUILD_DIR to another folder" >&2
+        exit 1
+    fi
+done
+
+# Only one process at a time may change the build folder. The function build releases this lock.
+mkdir -p "$build"
+exec 9>"$build/.lock"
+flock -n 9 || { echo "waiting for another build in $build" >&2; flock 9; }
 
 # build node|all: builds what a node needs, or also the tests.
 build() {
@@ -20,9 +27,6 @@ build() {
     elif [ ! -e "$build/CMakeCache.txt" ]; then
         options+=(-DAA_TESTS=OFF)
     fi
-    mkdir -p "$build"
-    exec 9>"$build/.lock" # one build at a time
-    flock 9
     [ -e "$build/libQOX.so" ] || echo "building in $build; the first time takes a few minutes" >&2
     cmake -S "$top" -B "$build" -G Ninja "${options[@]}" >/dev/null
     if ! ninja -C "$build" "$1" >"$build/build.log" 2>&1; then
