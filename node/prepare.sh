@@ -3,6 +3,8 @@ set -euo pipefail
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 build=${BUILD_DIR:-$top/build}
 
+trap 'exit 130' INT # Ctrl-C also counts if it meets a program that ends as usual, such as ninja
+
 . "$top/node/packages.sh"
 
 # A build that one user continues for another would end with files that neither can replace.

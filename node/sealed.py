@@ -6,8 +6,9 @@ QOX_OTHER_BUILD names the folder of the programs for all nodes but the first.
 
 Nodes have their own mounts, shared memory, network, processes, accounts and homes. Of the machine's homes and /data,
 they see only the folders that the run needs. The outer process only waits. The inner one is the first process in the
-new namespaces and starts the nodes. A pipe between them closes when the outer process ends for any reason, and then the
-nodes stop. When the inner process ends, the kernel kills all processes that are left.
+new namespaces and starts the nodes. Through a pipe between them, the outer process reports signals. The pipe closes when
+the outer process ends for any reason, and then the nodes stop. When the inner process ends, the kernel kills all
+processes that are left.
 """
 import contextlib, os, re, shlex, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
@@ -48,36 +49,36 @@ def sweep(runs):
 
 def outside(build, count, command):
     runs = build if os.access(f"{build}/CMakeCache.txt", os.W_OK) else tempfile.gettempdir()
+    signals_read, signals_write = os.pipe()
+
+    def report(number, _):
+        with contextlib.suppress(BrokenPipeError):  # the nodes have ended
+            os.write(signals_write, bytes([number]))
+        if number != signal.SIGINT or not command:
+            # If a user's program was stopped, so was its nsenter. It would never collect the program's exit code, and
+            # the kernel waits for that.
+            subprocess.run(["pkill", "-KILL", "--runstates", "T", "-f", f"^nsenter .*/qox-run-{os.getpid()}-"])
+
+    for number in (signal.SIGINT, signal.SIGTERM, signal.SIGHUP):
+        signal.signal(number, report)
+    signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGINT])  # the starting script has blocked it until now
+    ignore_interrupts = lambda: signal.signal(signal.SIGINT, signal.SIG_IGN)
     sweep(runs)
     root = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
-    stop_read, stop_write = os.pipe()
     seal = ["unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child", "--mount-proc",
             "--propagation", "private"]
     if os.getuid() != 0:
         seal += ["--user", "--map-root-user"]
     seal += NO_CLOCK
     try:
-        if subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL).returncode:
+        if subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL,
+                          preexec_fn=ignore_interrupts).returncode > 0:  # not if a signal has ended it
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces);\n"
                   "in a container, it needs more than the default rights: docker run --privileged", file=sys.stderr)
             return 1
-        # Ctrl-C is for COMMAND. Without a command, it closes the pipe, which stops the nodes.
-        # A second signal may come while the first is being handled.
-        open_end = [stop_write]
-
-        def end(*_):
-            while open_end:
-                os.close(open_end.pop())
-                # If a user's program was stopped, so was its nsenter. It would never collect the program's exit code, and
-                # the kernel waits for that.
-                subprocess.run(["pkill", "-KILL", "--runstates", "T", "-f", f"^nsenter .*/{os.path.basename(root)}/"])
-
-        signal.signal(signal.SIGINT, signal.SIG_IGN)
         inner = subprocess.Popen([*seal, sys.executable, __file__, "--inside", build, root, str(count),
-                                  str(stop_read), *command], pass_fds=[stop_read])
-        os.close(stop_read)
-        for number in (signal.SIGTERM, signal.SIGHUP) + (() if command else (signal.SIGINT,)):
-            signal.signal(number, end)
+                                  str(signals_read), *command], pass_fds=[signals_read], preexec_fn=ignore_interrupts)
+        os.close(signals_read)
         write_init_file(root, inner.pid)
         code = inner.wait()
         return code if code >= 0 else 128 - code
@@ -290,8 +291,16 @@ def connect(nodes):
         run(*inside, "link", "set", "lan", "up")
 
 
-def inside(build, top, count, stop_pipe, command):
+def inside(build, top, count, signals, command):
     started = time.monotonic()
+    on_signal = lambda number: os._exit(128 + number)  # while the nodes start
+
+    def listen():
+        while number := os.read(signals, 1):
+            on_signal(number[0])
+        on_signal(signal.SIGTERM)  # the outer process has ended
+
+    threading.Thread(target=listen, daemon=True).start()
     world.own_world(top, "990" if os.environ.get("QOX_ROOT") else "0", world.needed_in_homes(build, top, command))
     world.add_accounts()
     subprocess.run(["sh", "-c", LONGER_QUEUES])
@@ -312,20 +321,20 @@ def inside(build, top, count, stop_pipe, command):
                                      preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
             except OSError as error:  # not a program, or in a folder that the node does not see, such as /tmp
                 return refuse(f"cannot run {command[0]} in the node: {error.strerror}", 126)
-            threading.Thread(target=lambda: (os.read(stop_pipe, 1), terminate(pid)), daemon=True).start()
+            on_signal = lambda number: number == signal.SIGINT or terminate(pid)  # Ctrl-C also reaches COMMAND itself
             code = children.wait(pid)
             for node in nodes:  # tests kill daemons with SIGKILL
                 if (end := children.wait(node.daemon, 0)) not in (None, 0, -signal.SIGKILL):
                     node.print_log(f"ended with {end}")
             return code if code >= 0 else 128 - code
+        ended = threading.Event()
+        on_signal = lambda _: ended.set()
         for node in nodes:
             print(f"{node.name} is up after {time.monotonic() - started:.1f} s\n"
                   f"  log    tail -f {shlex.quote(node.log)}\n"
                   f"  shell  {shlex.quote(f'{node.root}/enter')} nc localhost 15007", flush=True)
         print(f"two applications talk to each other: tail -f {shlex.quote(f'{top}/syslog')}\n"
               "Ctrl-C stops and removes it all", flush=True)
-        ended = threading.Event()
-        threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
         reported = set()
         while not ended.wait(0.2):
             for node in nodes:
@@ -349,8 +358,8 @@ def refuse(reason, code):
 
 def main(words):
     if words[:1] == ["--inside"]:
-        build, top, count, stop_pipe, *command = words[1:]
-        return inside(build, top, int(count), int(stop_pipe), command)
+        build, top, count, signals, *command = words[1:]
+        return inside(build, top, int(count), int(signals), command)
     build, *words = words
     build, count = os.path.abspath(build), 1
     if words[:1] == ["-n"]:

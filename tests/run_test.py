@@ -171,6 +171,16 @@ class Run(unittest.TestCase):
         program.wait()
         process.stdout.close()
 
+    def test_ctrl_c_ends_a_node_that_hangs_while_it_starts(self):
+        with tempfile.TemporaryDirectory(dir=BUILD) as folder:
+            with open(f"{folder}/qoxd", "w") as file:
+                file.write(f"#!/bin/sh\ntouch {folder}/begun; sleep 900")
+            os.chmod(file.name, 0o755)
+            process = subprocess.Popen([*START[:2], folder, "true"], start_new_session=True)
+            self.assertTrue(wait_for(lambda: os.path.exists(f"{folder}/begun")))
+            os.killpg(process.pid, signal.SIGINT)
+            self.assertEqual(130, process.wait(timeout=45 * PATIENCE))
+
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
