@@ -5,6 +5,12 @@ build=${BUILD_DIR:-$top/build}
 
 trap 'exit 130' INT # Ctrl-C also counts if it meets a program that ends as usual, such as ninja
 
+if [[ $top$build = *[\;\$]* ]]; then
+    # CMake takes the part before a semicolon for a folder of its own and empties it. "$" becomes a part of shell commands.
+    echo "no folder with ';' or '\$' in its path can be built: $top, $build" >&2
+    exit 1
+fi
+
 . "$top/node/packages.sh"
 
 # A build that one user continues for another would end with files that neither can replace.
