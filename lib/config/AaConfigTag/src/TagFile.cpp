@@ -85,13 +85,10 @@ std::string escaped(std::string_view text)
 {
     std::string result;
     for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view rest = text.substr(i);
-        const bool isEntity = std::any_of(std::begin(entities), std::end(entities),
-                                          [=](std::string_view entity) { return rest.starts_with(entity); });
-        if (isEntity)
-            result += "&amp;";
-        else
-            result += text[i];
+        const auto isHere = [&](std::string_view entity) { return text.substr(i).starts_with(entity); };
+        result += text[i];
+        if (text[i] == '&' && std::ranges::any_of(entities, isHere))
+            result += "amp;";
     }
     return result;
 }
