@@ -1,7 +1,6 @@
 // Reads, checks and answers broker commands. Commands from outside are checked only here.
 #pragma once
 #include "AaSysMbProtocol.h"
-#include <functional>
 
 // A received broker command with its header in host order.
 struct AaMbCommand {
@@ -28,8 +27,3 @@ void BackwardCompatibilityCheck(void* message);
 // Creates a command, with header.size bytes of data in a publication or forward. Returns NULL on failure.
 void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver,
                  const void* data = nullptr);
-
-// Calls send, which sends this sender's message to the node. Returns whether it succeeded and the link has
-// not reported the node as unreachable. broker: the address of the calling EU.
-bool aaMbReaches(TAaSysComSicad broker, TAaSysComSicad sender, TAaSysComNid node,
-                 const std::function<bool()>& send);

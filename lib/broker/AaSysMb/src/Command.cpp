@@ -1,12 +1,10 @@
 #include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
-#include "AaSysComOwnNode.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaWire.h"
 #include "Print.h"
-#include <cerrno>
 #include <iterator>
 
 namespace {
@@ -237,20 +235,4 @@ void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad
         memset(payload + sizeof header + header.size, 0, aaMbPublicationTail);
     }
     return message;
-}
-
-bool aaMbReaches(TAaSysComSicad broker, TAaSysComSicad sender, TAaSysComNid node,
-                 const std::function<bool()>& send)
-{
-    AaSysComRegisterForErrors(broker);
-    const bool isSent = send(); // the link reports within this call
-    AaSysComDeregisterForErrors(broker);
-    constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
-    bool isLost = false;
-    while (const AaMessage notification{AaSysComMsgReceiveSelective(0, filter)}) {
-        const auto lost = notification.as<SAaSysComCommErrorNotif>();
-        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(notification.sender())) && lost.sender == sender &&
-                  AaSysComSicadGetNid(lost.receiver) == node && lost.errorCode == EHOSTUNREACH;
-    }
-    return isSent && !isLost;
 }

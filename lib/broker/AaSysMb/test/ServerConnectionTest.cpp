@@ -14,10 +14,13 @@ namespace {
 // Plays the broker server.
 class ScriptedServer {
 public:
-    ScriptedServer() { EXPECT_EQ(AASYSMB_SERVER_CPID, AaSysComEuUserRegister(AASYSMB_SERVER_CPID)); }
+    explicit ScriptedServer(TAaSysComNid node = testNid) : node_(node)
+    {
+        EXPECT_EQ(AASYSMB_SERVER_CPID, AaSysComEuUserRegister(AASYSMB_SERVER_CPID));
+    }
     ~ScriptedServer() { AaSysComUserDeregister(AASYSMB_SERVER_CPID); }
 
-    static TAaSysComSicad address() { return AaSysComSicadGet(AASYSMB_SERVER_CPID, testNid); }
+    TAaSysComSicad address() const { return AaSysComSicadGet(AASYSMB_SERVER_CPID, node_); }
 
     // Receives the next command as "id:msgId of its header".
     std::string next(u32 timeoutUs = 3000000)
@@ -35,7 +38,7 @@ public:
         AaSysComMsgDestroy(&message);
         return text;
     }
-    static void send(TAaSysComMsgId id, const SAaSysMbHeader& header, const std::string& data = "")
+    void send(TAaSysComMsgId id, const SAaSysMbHeader& header, const std::string& data = "") const
     {
         const bool carries = id == AASYSMB_FWD_CMD_MSG;
         void* message =
@@ -49,6 +52,9 @@ public:
 
     std::string payload;
     SAaSysMbHeader header{};
+
+private:
+    const TAaSysComNid node_;
 };
 
 } // namespace
@@ -192,6 +198,32 @@ TEST_F(BrokerTest, RepeatsItsRequestUntilAServerAnswers)
     EXPECT_EQ("08D5:1391", server.next());
     EXPECT_EQ("08D5:1391", server.next(10000000)); // long after the timeout
     AaConfigTagSetU16("qox.service.aasyscom.masternid", 0);
+}
+
+TEST_F(BrokerTest, NoticesThatItsMasterIsGoneAlsoAfterItHasGivenAPublicationToAnotherNode)
+{
+    constexpr TAaSysComNid master = 0x1012;
+    ScriptedServer server(master); // and the link to its node
+    AaSysComLinkRegister(AASYSMB_SERVER_CPID, AASYSMB_SERVER_CPID, 0, 0, aaSysComMaxPayload);
+    const u32 hop = AaSysComHopRegister(AaSysComSicadGet(0xFFFF, master), 1, AASYSMB_SERVER_CPID);
+    TestUser me;
+    ASSERT_EQ(0u, publish(0x7081, me.address(), "job", EAaSysMbPublMode_KeptUntilTaken, EAaSysMbZone_Global));
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", master));
+    ASSERT_EQ("08D5:1391", server.next());
+    server.send(AASYSMB_RESET_ACK_MSG, {});
+    ASSERT_EQ("08A6:7081", server.next());
+    for (u32 i = 0; i < 3; ++i) // without an answer, the broker then listens for errors of the link
+        ASSERT_EQ("1425:0000", server.next());
+    server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, aaMbOperSendStored, 0, EAaSysMbZone_Global,
+                                      AaSysComSicadGet(0x777, master), 0, 0x7081, 0});
+    ASSERT_EQ("7081:0000", server.next());
+    void* question = AaSysComMsgCreate(AASYSMB_INFO_REQ_MSG, 0, server.address());
+    AaSysComMsgSetSender(question, AaSysComSicadGet(AASYSMB_LOCAL_CPID, testNid));
+    AaSysComReportCommError(AASYSMB_SERVER_CPID, EHOSTUNREACH, &question);
+    EXPECT_EQ("08D5:1391", server.next()); // it looks for a new server
+    AaConfigTagSetU16("qox.service.aasyscom.masternid", 0);
+    AaSysComHopDeregister(hop);
+    AaSysComLinkDeregister(AASYSMB_SERVER_CPID);
 }
 
 AA_CHILD(brokerClient)

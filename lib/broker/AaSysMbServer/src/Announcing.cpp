@@ -1,5 +1,6 @@
 // Records subscriptions, and announces them to the local brokers that keep publications for them.
 #include "AaSysCom.h"
+#include "AaSysComPoolRoom.h"
 #include "Server.h"
 
 void AaMbServer::subscribe(const AaMbCommand& command)
@@ -79,8 +80,7 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
                 node.publications.first(header.msgId)->second.mode == EAaSysMbPublMode_KeptUntilTaken;
             request.oper = isCurrent && !isForOne ? aaMbOperReturnStored : aaMbOperSendStored;
             request.rsv &= ~aaMbMarks;
-            if (!aaMbReaches(address_, address_, node.id,
-                             [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
+            if (!aaSysComReaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
                 continue;
             takeStored(node, header.msgId, isCurrent);
             ++answering;

@@ -1,5 +1,6 @@
 // Publications: the server records where they are stored and forwards them to the nodes that want them.
 #include "AaSysCom.h"
+#include "AaSysComPoolRoom.h"
 #include "Server.h"
 #include <limits>
 #include <string_view>
@@ -220,7 +221,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication, bool r
         const auto send = [&] { return forwardTo(node, copy, publication.data); };
         // An unreachable node must not count as one that takes the publication.
         const bool isCounted = header.oper == EAaSysMbPublMode_KeptUntilTaken && node.id != publisher;
-        if (!(isCounted ? aaMbReaches(address_, address_, node.id, send) : send()))
+        if (!(isCounted ? aaSysComReaches(node.id, send) : send()))
             continue;
         ++nodes;
         for (auto i = subscriptions.first(header.msgId); subscriptions.has(i, header.msgId);) {

@@ -58,8 +58,6 @@ void AaMbServer::handle(void* message)
         return publishNodeList();
     case AASYSMB_SYNC_NOTIF_MSG:
         return checkHandover(message);
-    case AASYSCOM_COMM_ERROR_NOTIF_MSG:
-        return; // another sender's error, received while aaMbReaches() listened
     case AASYSMB_INFO_REQ_MSG:
         return sendInformation(message);
     case AASYSMB_NODE_DATA_GET_REQ_MSG:

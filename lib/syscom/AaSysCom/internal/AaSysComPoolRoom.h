@@ -12,6 +12,7 @@
 // message: a short one finds room even if all large blocks are in use.
 #pragma once
 #include "AaSysCom.h"
+#include <functional>
 
 // The size of the reserve.
 u64 aaSysComPoolReserve();
@@ -63,3 +64,6 @@ u64 aaSysComSendWaiting(); // only for the keeper; returns the time until the ne
 
 // Like AaSysComReportCommError, but needs only the header, which saves a copy in the pool.
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);
+// Calls send, which sends a message to the node. Returns false if send does, or if the link finds at once
+// that the node is gone. Only the board's sockets can.
+bool aaSysComReaches(TAaSysComNid node, const std::function<bool()>& send);

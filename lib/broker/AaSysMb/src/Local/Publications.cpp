@@ -3,6 +3,7 @@
 #include "AaRTOSLargeBlocks.h"
 #include "AaReport.h"
 #include "AaSysComPacing.h"
+#include "AaSysComPoolRoom.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
@@ -281,7 +282,7 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
         // If the pool has no room for the way through the server, the subscriber gets the publication later.
         if (subscription.oper == aaMbOperSendStored && mode == EAaSysMbPublMode_KeptUntilTaken &&
             !server_.isOnThisNode()) {
-            if (!aaMbReaches(server_.localAddress(), publisher, AaSysComSicadGetNid(subscriber), send)) {
+            if (!aaSysComReaches(AaSysComSicadGetNid(subscriber), send)) {
                 server_.noteLoss(); // the next handover brings it to the subscriber through the server
                 ++i;
                 continue;

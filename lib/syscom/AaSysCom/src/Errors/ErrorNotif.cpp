@@ -11,6 +11,7 @@
 #include "AaTagNames.h"
 #include "Print.h"
 #include <array>
+#include <cerrno>
 
 namespace {
 
@@ -28,6 +29,12 @@ constexpr u32 maxSubscribers = 35;
 constexpr u32 notifyDisabled = aaRadKey("AaSysComCommErrNotifyDisabled");
 
 constinit std::atomic<AaGpuSharedMemPool*> pool{nullptr};
+
+// The node in this thread's last call of aaSysComReaches(), and whether a link has found it gone since then.
+constinit thread_local struct {
+    TAaSysComNid node;
+    bool isGone;
+} watched{};
 
 // Holds the list's semaphore and accesses the list. The elements are aligned to 4 bytes only, so they are
 // copied in and out.
@@ -252,8 +259,16 @@ void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** messa
     AaSysComMsgDestroy(message);
 }
 
+bool aaSysComReaches(TAaSysComNid node, const std::function<bool()>& send)
+{
+    watched = {node, false};
+    return send() && !watched.isGone;
+}
+
 void aaSysComNotifyCommError(TAaSysComCpid reporter, u32 errorCode, const void* header)
 {
+    if (errorCode == EHOSTUNREACH && aaSysComNid(aaMsg::receiver(header)) == watched.node)
+        watched.isGone = true;
     if (!AaConfigRadGetValue(notifyDisabled))
         notifyAll(reporter, errorCode, header, "AaSysComReportCommError");
 }
