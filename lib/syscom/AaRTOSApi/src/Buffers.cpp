@@ -67,8 +67,7 @@ void reportExhaustion()
 }
 
 // Returns a new buffer, which is on no list yet. If the pool is full, this frees the messages of dead
-// processes and then waits up to a second for other threads to read theirs. So call it without a node-wide
-// lock.
+// processes and waits up to a second for other threads to read theirs. So call it without a node-wide lock.
 Message* newMessage(u32 size, u16 id, bool clean)
 {
     u32 rtosId = thisThread.rtosId;
@@ -76,10 +75,17 @@ Message* newMessage(u32 size, u16 id, bool clean)
     if (message == nullptr) {
         if (thisThread.reportingPool)
             return nullptr;
-        rtos_cleanup_zombie_eus(1);
-        const u64 end = aaNow() + aaSecond;
-        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout(size) && aaNow() < end)
-            usleep(1000);
+        const auto await = [&](u64 time) {
+            const u64 end = aaNow() + time;
+            while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout(size) && aaNow() < end)
+                usleep(1000);
+            return message != nullptr;
+        };
+        // Most shortages are short, and a clean-up checks each thread of the node.
+        if (rtos_ee_left_remains() || !await(aaSecond / 50)) {
+            rtos_cleanup_zombie_eus(1);
+            await(aaSecond);
+        }
     }
     if (message == nullptr) {
         reportExhaustion();

@@ -10,6 +10,7 @@
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
+#include <csignal>
 #include <unistd.h>
 
 namespace AaRtos {
@@ -72,6 +73,7 @@ private:
 // they are copied. So judge the copy, and act only if the locked slot still has the same holder.
 struct Holder {
     u32 euId, eeId, threadId, threadStart, process;
+    u64 thread;
     explicit Holder(const Slot& slot) : euId(slot.euId)
     {
         std::atomic_thread_fence(std::memory_order_acquire); // the other fields are at least as new
@@ -79,14 +81,26 @@ struct Holder {
         threadId = slot.threadId;
         threadStart = slot.threadStart;
         process = slot.process;
+        thread = __atomic_load_n(&slot.thread, __ATOMIC_RELAXED);
     }
     bool operator==(const Holder&) const = default;
 };
 
+// Returns true only if the thread still runs. This is much faster than reading its start time, but false
+// proves nothing: the id of a process's first thread exists until the whole process has ended. The id of
+// another thread may already belong to a new one, but a thread that ends first removes its handle from the
+// slot.
+bool surelyRuns(const Holder& holder)
+{
+    return holder.thread != 0 && holder.threadId != holder.eeId &&
+           (tgkill(pid_t(holder.eeId), pid_t(holder.threadId), 0) == 0 || errno == EPERM);
+}
+
 bool abandoned(const Holder& holder, const Processes& processes)
 {
     return processes.dead(holder.process) ||
-           !aaSameStart(aaThreadStartTime(holder.eeId, holder.threadId), holder.threadStart, 32);
+           (!surelyRuns(holder) &&
+            !aaSameStart(aaThreadStartTime(holder.eeId, holder.threadId), holder.threadStart, 32));
 }
 
 // Returns false if another thread has taken over the slot.

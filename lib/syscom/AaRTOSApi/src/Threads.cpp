@@ -56,7 +56,7 @@ u32 takeSlot(u32 euId, u32 threadStart)
     slot.process = thisProcess.word;
     slot.threadStart = threadStart;
     slot.threadId = euId;
-    slot.thread = u64(pthread_self());
+    std::atomic_ref(slot.thread) = u64(pthread_self());
     slot.zombie = 0;
     std::atomic_thread_fence(std::memory_order_release);
     slot.euId = euId;

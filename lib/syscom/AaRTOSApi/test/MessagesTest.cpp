@@ -552,6 +552,28 @@ TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsRemovesNoRunningThreads)
     EXPECT_EQ(1, drop(IPC_receiveWithTimeout(5000, &size)));
 }
 
+TEST_F(AaRTOSApiMessages, AThreadThatOnlyInheritedTheIdDoesNotKeepTheQueue)
+{
+    u32 left = 0;
+    std::thread([&] { // ends without destroying its queue
+        IPC_msgQueueCreate(nullptr, 0);
+        letter(1);
+        left = AaRtos::thisThread.rtosId;
+    })
+        .join();
+    Eu heir([] {
+        u32 size;
+        EXPECT_EQ(2, drop(IPC_receiveWithTimeout(5000, &size)));
+    });
+    AaRtos::Slot& slot = AaRtos::rtos_core->eus[left];
+    slot.threadId = heir.id();
+    slot.threadStart = 1; // both may have started in the same clock tick
+    EXPECT_EQ(1u, AaRtos::rtos_cleanup_zombie_eus(1));
+    post(2, heir.id());
+    heir.join();
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
 constexpr u32 farAway = 15 << 20;
 
 // Sends a message from the far end of a bigger pool to the EU whose id is in the file. Then allocates until
