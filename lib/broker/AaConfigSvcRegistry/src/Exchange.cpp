@@ -218,7 +218,14 @@ u32 sendServices()
     static u64 lookedAt = 0;
     if (isCollector(mySicad) && now - lookedAt >= aaSecond) {
         lookedAt = now;
-        std::ranges::copy(unRegisterServicesIf(isOfEnded), std::back_inserter(claims));
+        std::map<std::pair<Origin, TAaProEeId>, bool> ended; // a process may offer hundreds of services
+        const auto isGone = [&](const Offer& offer) {
+            const auto [process, isNew] = ended.try_emplace({offer.origin, offer.eeId});
+            if (isNew)
+                process->second = isOfEnded(offer);
+            return process->second;
+        };
+        std::ranges::copy(unRegisterServicesIf(isGone), std::back_inserter(claims));
     }
     if (now - doubtedAt >= aaSecond)
         for (const auto& [collector, ids] : std::exchange(doubted, {})) {

@@ -35,6 +35,10 @@ bool rtos_ee_left_remains(); // a process ended and left queues or messages
 // Like RTOS_euQueryEeId, but returns 0 without a warning if the thread has ended.
 u32 processOfEu(u32 euId);
 
+// Returns true only if the thread with this start time still runs. Much faster than aaThreadStartTime, but
+// false proves nothing.
+bool surelyRuns(u32 euId, u32 startTime);
+
 // Call this before destroying the queue of a thread that goes on: the thread keeps the messages that it owns.
 void keepMessagesWithoutQueue();
 

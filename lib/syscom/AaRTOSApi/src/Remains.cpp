@@ -73,7 +73,6 @@ private:
 // they are copied. So judge the copy, and act only if the locked slot still has the same holder.
 struct Holder {
     u32 euId, eeId, threadId, threadStart, process;
-    u64 thread;
     explicit Holder(const Slot& slot) : euId(slot.euId)
     {
         std::atomic_thread_fence(std::memory_order_acquire); // the other fields are at least as new
@@ -81,25 +80,14 @@ struct Holder {
         threadId = slot.threadId;
         threadStart = slot.threadStart;
         process = slot.process;
-        thread = __atomic_load_n(&slot.thread, __ATOMIC_RELAXED);
     }
     bool operator==(const Holder&) const = default;
 };
 
-// Returns true only if the thread still runs. This is much faster than reading its start time, but false
-// proves nothing: the id of a process's first thread exists until the whole process has ended. The id of
-// another thread may already belong to a new one, but a thread that ends first removes its handle from the
-// slot.
-bool surelyRuns(const Holder& holder)
-{
-    return holder.thread != 0 && holder.threadId != holder.eeId &&
-           (tgkill(pid_t(holder.eeId), pid_t(holder.threadId), 0) == 0 || errno == EPERM);
-}
-
 bool abandoned(const Holder& holder, const Processes& processes)
 {
     return processes.dead(holder.process) ||
-           (!surelyRuns(holder) &&
+           (!surelyRuns(holder.threadId, holder.threadStart) &&
             !aaSameStart(aaThreadStartTime(holder.eeId, holder.threadId), holder.threadStart, 32));
 }
 
@@ -241,6 +229,18 @@ void disownFormerProgram()
     for (Slot& slot : rtos_core->eus)
         if (slot.euId != 0 && slot.process == thisProcess.word)
             slot.process = former;
+}
+
+// False proves nothing: the id of a process's first thread exists until the whole process has ended. The id of
+// another thread may already belong to a new one, but a thread that ends first removes its handle from the
+// slot.
+bool surelyRuns(u32 euId, u32 startTime)
+{
+    const Slot& slot = rtos_core->eus[rtos_get_rtos_id(euId)];
+    const Holder holder(slot);
+    return holder.threadId == euId && holder.threadStart == startTime && holder.eeId != euId &&
+           __atomic_load_n(&slot.thread, __ATOMIC_RELAXED) != 0 &&
+           (tgkill(pid_t(holder.eeId), pid_t(euId), 0) == 0 || errno == EPERM);
 }
 
 bool rtos_ee_left_remains()

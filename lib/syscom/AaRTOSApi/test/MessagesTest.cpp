@@ -561,16 +561,23 @@ TEST_F(AaRTOSApiMessages, AThreadThatOnlyInheritedTheIdDoesNotKeepTheQueue)
         left = AaRtos::thisThread.rtosId;
     })
         .join();
-    Eu heir([] {
-        u32 size;
-        EXPECT_EQ(2, drop(IPC_receiveWithTimeout(5000, &size)));
+    std::atomic<u32> heir = 0; // 0 also ends it
+    std::jthread thread([&] {
+        const u32 id = u32(gettid());
+        heir = id;
+        heir.notify_one();
+        heir.wait(id);
     });
+    heir.wait(0);
+    const u32 euId = heir;
     AaRtos::Slot& slot = AaRtos::rtos_core->eus[left];
-    slot.threadId = heir.id();
+    slot.euId = euId;
+    slot.threadId = euId;
     slot.threadStart = 1; // both may have started in the same clock tick
+    AaRtos::rtos_set_rtos_id(euId, left);
     EXPECT_EQ(1u, AaRtos::rtos_cleanup_zombie_eus(1));
-    post(2, heir.id());
-    heir.join();
+    heir = 0;
+    heir.notify_one();
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 

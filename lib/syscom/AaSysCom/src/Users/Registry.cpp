@@ -318,6 +318,8 @@ u32 aaSysComFreeDeadCpids()
         if (euId == aaSysComCpidFree)
             continue;
         const AaSysComOwnerMark mark = owners[cpid];
+        if (mark.euId == euId && AaRtos::surelyRuns(euId, mark.startTime))
+            continue; // without reading a file of /proc
         if (euId != lastEu) {
             lastEu = euId;
             lastStart = aaThreadStartTime(euId);
