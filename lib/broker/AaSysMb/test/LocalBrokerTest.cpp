@@ -104,7 +104,12 @@ TEST_F(BrokerTest, PublicationsThatAreNotKeptReachASlowSubscriberInOrderWhenTheP
     const u16 awaited[] = {1, 0x700C};
     ASSERT_TRUE(AaMessage(AaSysComMsgReceiveSelective(10000000, awaited)));
     for (u32 i = 0; i < count; ++i) {
-        const AaMessage message{AaSysComMsgReceive(10000000)};
+        // A subscriber that has read gets more when the broker has handled its next message, without a pause.
+        if (AaSysComGetQueueLength(AaProEuCurrent()) == 0) {
+            awaitBroker(me);
+            awaitBroker(me);
+        }
+        const AaMessage message{AaSysComMsgReceive(0)};
         ASSERT_TRUE(message) << i;
         ASSERT_EQ(std::to_string(i),
                   std::string(reinterpret_cast<const char*>(message.payload()), message.size()));

@@ -1,6 +1,7 @@
 // Limits how long a thread waits for slow receivers, and how many unread messages a receiver may have.
 #pragma once
 #include "AaSysCom.h"
+#include <optional>
 
 // How long the calling thread may wait for an EU that takes no messages, or for a node with a long queue: at
 // most a quarter of a second. Some large messages may wait longer (AaSysComPoolRoom.h). A supervised thread
@@ -18,8 +19,9 @@ void aaSysComSetPingDue(u64 nanoseconds);
 // which has payloadSize bytes. Unread messages may take a sixteenth of an empty pool, a 64th of a pool that
 // is half free, and a 256th if a quarter is free, so that several stuck EUs cannot fill the pool together.
 // Each unread message is counted with the size of the next one. While less than a sixteenth of the pool is in
-// use, the result is always true. An EU that has read everything gets the next message.
-bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256);
+// use, the result is always true. An EU that has read everything gets the next message. A caller that asks
+// for many EUs passes the free bytes of the pool, because adding them up takes most of the time.
+bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256, std::optional<i32> free = {});
 // Waits while reader has too many unread messages. Functions that send to a service call this before they
 // take a lock. So applications that call them too fast cannot fill the pool.
 void aaSysComPaceCaller(TAaSysComSicad reader);

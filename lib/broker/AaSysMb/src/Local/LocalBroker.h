@@ -8,7 +8,7 @@
 #include "AaSysMbCommand.h"
 #include "ServerConnection.h"
 #include "Storage.h"
-#include <list>
+#include <deque>
 #include <set>
 
 class AaMbLocalBroker {
@@ -36,7 +36,7 @@ private:
     // Sends a publication to one subscriber, or keeps it back. isLast: the subscription ends with it.
     void deliver(const SAaSysMbHeader& publication, const void* data, TAaSysComSicad subscriber, bool isLast);
     // The publications kept back from a subscriber, or NULL if the subscriber is not behind.
-    std::list<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
+    std::deque<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
     u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
@@ -52,8 +52,8 @@ private:
     AaMbStore<SAaSysMbLocalSubscription> subscriptions_;
     // The subscribers that are behind, and the publications that each still has to get, the oldest first. A
     // subscriber is behind if it leaves so many messages unread that more would use up the message pool, or
-    // if the pool had no room for the last message to it.
-    std::map<TAaSysComSicad, std::list<AaMbMissed>> behind_;
+    // if the pool had no room for the last message to it. A list would be slow to search.
+    std::map<TAaSysComSicad, std::deque<AaMbMissed>> behind_;
     // When the log reported a subscriber as behind, for the last minute only.
     std::map<TAaSysComSicad, u64> reportedBehind_;
     u64 published_ = 0; // when the current publication was made

@@ -19,12 +19,12 @@ SAaSysMbLocalPublication toPublication(const SAaSysMbHeader& header, const void*
 
 // Keeps back a publication, and drops the older ones that it would also replace in the storage. One that
 // replaces none is dropped itself if too many wait already.
-void keepBack(std::list<AaMbMissed>& missed, AaMbMissed newest)
+void keepBack(std::deque<AaMbMissed>& missed, AaMbMissed newest)
 {
     constexpr size_t most = 1 << 20; // bytes, if all are as long as this one
     const bool perPublisher = newest.mode == EAaSysMbPublMode_KeptPerPublisher;
     if (newest.mode != EAaSysMbPublMode_NotKept)
-        missed.remove_if([&](const AaMbMissed& old) {
+        std::erase_if(missed, [&](const AaMbMissed& old) {
             return old.msgId == newest.msgId && (!perPublisher || old.publisher == newest.publisher);
         });
     else if (missed.size() * (sizeof newest + newest.data.size()) > most)
@@ -219,7 +219,7 @@ void AaMbLocalBroker::deliver(const SAaSysMbHeader& publication, const void* dat
         keepBack(*missed, {toPublication(publication, data), isLast, aaMbProcessOf(subscriber)});
 }
 
-std::list<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
+std::deque<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
 {
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
@@ -240,10 +240,14 @@ std::list<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
 u32 AaMbLocalBroker::sendMissed()
 {
     constexpr u32 pauseUs = 10'000;
+    if (behind_.empty())
+        return AASYSCOM_WAIT_FOREVER;
+    i32 free = AaSysComGetIpcMessagePoolFreeSize(); // asking again for each subscriber takes too long
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
         for (auto next = missed.begin();
-             next != missed.end() && aaSysComKeepsUp(subscriber, u32(next->data.size()));) {
+             next != missed.end() && aaSysComKeepsUp(subscriber, u32(next->data.size()), free);
+             free = AaSysComGetIpcMessagePoolFreeSize()) {
             const bool isWanted =
                 next->process == aaMbProcessOf(subscriber) &&
                 (next->isLast || subscriptions_.find(subscriber, next->msgId) != subscriptions_.end());

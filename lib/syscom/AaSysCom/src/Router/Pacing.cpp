@@ -62,13 +62,14 @@ void aaSysComSetPingDue(u64 interval)
     waitsUntil = interval ? aaNow() + interval : UINT64_MAX;
 }
 
-bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
+bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize, std::optional<i32> free)
 {
     const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver) * next;
     const u64 total = u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
     // The same as free * free / total / 16 >= unread, but without adding up the free memory.
-    const double needed = 4 * std::sqrt(double(unread) * double(total));
-    return AaRtos::poolHasFree(4 * next + u64(needed)) || AaRtos::poolHasFree(total - total / 16);
+    const u64 share = 4 * next + u64(4 * std::sqrt(double(unread) * double(total)));
+    const u64 needed = std::min(share, total - total / 16);
+    return free ? u64(*free) > needed : AaRtos::poolHasFree(needed);
 }
 
 void aaSysComPaceCaller(TAaSysComSicad reader)
