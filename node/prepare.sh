@@ -1,9 +1,12 @@
 # Sourced by run and test. $build names the build folder; BUILD_DIR and AA_SANITIZE may be set by the caller.
 set -euo pipefail
+
+# Ctrl-C also counts if it meets a program that ends as usual, such as ninja. A loop in the caller's shell ends only if a
+# signal has ended this script.
+trap 'trap - INT; kill -INT $$' INT
+
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 build=${BUILD_DIR:-$top/build}
-
-trap 'exit 130' INT # Ctrl-C also counts if it meets a program that ends as usual, such as ninja
 
 if [[ $top$build = *[\;\$]* ]]; then
     # CMake takes the part before a semicolon for a folder of its own and empties it. "$" becomes a part of shell commands.
@@ -25,7 +28,7 @@ done
 # Only one process at a time may change the build folder. The function build releases this lock.
 mkdir -p "$build"
 exec 9>"$build/.lock"
-flock -n 9 || { echo "waiting for another build in $build" >&2; flock 9; }
+flock -w 3 9 || { echo "waiting for another build in $build" >&2; flock 9; }
 
 # build node|all: builds what a node needs, or also the tests.
 build() {
