@@ -60,7 +60,8 @@ def outside(build, count, command):
             subprocess.run(["pkill", "-KILL", "--runstates", "T", "-f", f"^nsenter .*/qox-run-{os.getpid()}-"])
 
     for number in (signal.SIGINT, signal.SIGTERM, signal.SIGHUP):
-        signal.signal(number, report)
+        if number != signal.SIGHUP or signal.getsignal(number) != signal.SIG_IGN:  # nohup ignores it
+            signal.signal(number, report)
     signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGINT])  # the starting script has blocked it until now
     ignore_interrupts = lambda: signal.signal(signal.SIGINT, signal.SIG_IGN)
     sweep(runs)

@@ -181,6 +181,14 @@ class Run(unittest.TestCase):
             os.killpg(process.pid, signal.SIGINT)
             self.assertEqual(130, process.wait(timeout=45 * PATIENCE))
 
+    def test_under_nohup_it_outlives_its_terminal(self):
+        process = subprocess.Popen(["nohup", *START, "sh", "-c", "echo up; read end; exit 3"], stdin=subprocess.PIPE,
+                                   stdout=subprocess.PIPE, text=True, start_new_session=True)
+        self.assertEqual("up\n", process.stdout.readline())
+        os.killpg(process.pid, signal.SIGHUP)
+        process.communicate("\n", timeout=45 * PATIENCE)
+        self.assertEqual(3, process.returncode)
+
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
