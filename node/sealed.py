@@ -63,22 +63,21 @@ def outside(build, count, command):
         if number != signal.SIGHUP or signal.getsignal(number) != signal.SIG_IGN:  # nohup ignores it
             signal.signal(number, report)
     signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGINT])  # the starting script has blocked it until now
-    ignore_interrupts = lambda: signal.signal(signal.SIGINT, signal.SIG_IGN)
     sweep(runs)
     root = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
-    seal = ["unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child", "--mount-proc",
-            "--propagation", "private"]
+    seal = ["env", "--ignore-signal=INT", "unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child",
+            "--mount-proc", "--propagation", "private"]
     if os.getuid() != 0:
         seal += ["--user", "--map-root-user"]
     seal += NO_CLOCK
     try:
-        if subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL,
-                          preexec_fn=ignore_interrupts).returncode > 0:  # not if a signal has ended it
+        check = subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL)
+        if check.returncode > 0:  # not if a signal has ended it
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces);\n"
                   "in a container, it needs more than the default rights: docker run --privileged", file=sys.stderr)
             return 1
         inner = subprocess.Popen([*seal, sys.executable, __file__, "--inside", build, root, str(count),
-                                  str(signals_read), *command], pass_fds=[signals_read], preexec_fn=ignore_interrupts)
+                                  str(signals_read), *command], pass_fds=[signals_read])
         os.close(signals_read)
         write_init_file(root, inner.pid)
         code = inner.wait()
