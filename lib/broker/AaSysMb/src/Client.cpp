@@ -81,16 +81,16 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, const char*
     return EAaSysMbRetVal_NoError;
 }
 
-// Flushes the subscriptions of an ended process that had this address before. See Subscribers.h.
+// Flushes the subscriptions of a former owner of this address. See Subscribers.h.
 void flushInherited(u32 zone, TAaSysComSicad subscriber)
 {
-    const u32 process = aaMbProcessOf(subscriber);
-    if (process == 0)
+    const AaSysComOwner owner = aaSysComOwnerOf(subscriber), unknown;
+    if (owner == unknown)
         return;
     static constinit std::mutex lock; // so that no other thread's subscription overtakes the flush
     const AaMutexLock held(lock);
-    const u32 former = aaMbExchangeSubscriber(zone, AaSysComSicadGetCpid(subscriber), process);
-    if (former != 0 && former != process)
+    const AaSysComOwner former = aaMbExchangeSubscriber(zone, AaSysComSicadGetCpid(subscriber), owner);
+    if (former != unknown && !former.mayBe(owner))
         send(AASYSMB_FLUSH_CMD_MSG,
              {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, subscriber, 0, 0, 0}, flushFailure);
 }

@@ -1,15 +1,13 @@
 #include "Subscribers.h"
-#include "AaRTOSApi.h"
 #include "AaSharedObject.h"
-#include "AaSysCom.h"
 #include "AaSysMb.h"
 #include <array>
 
 namespace {
 
-using Zone = std::array<std::atomic<u32>, 0x10000>; // the process of each CPID
-using Table = std::array<Zone, 2>;                  // the local and the global zone
-static_assert(sizeof(Table) == 2 * 4 * 0x10000);
+using Zone = std::array<std::atomic<AaSysComOwner>, 0x10000>; // the owner of each CPID
+using Table = std::array<Zone, 2>;                            // the local and the global zone
+static_assert(sizeof(Table) == 2 * 8 * 0x10000);
 
 constexpr auto* objectName = "AASYSMB_SHMEM_SUBSCRIBERS";
 constinit std::atomic<Table*> table{nullptr};
@@ -32,19 +30,14 @@ void aaMbSubscribersRemove()
     CleanUpShm(objectName);
 }
 
-u32 aaMbLastSubscriber(u32 zone, TAaSysComCpid cpid)
+AaSysComOwner aaMbLastSubscriber(u32 zone, TAaSysComCpid cpid)
 {
-    const Table* processes = table;
-    return processes ? (*processes)[zone == EAaSysMbZone_Global][cpid].load() : 0;
+    const Table* owners = table;
+    return owners ? (*owners)[zone == EAaSysMbZone_Global][cpid].load() : AaSysComOwner{};
 }
 
-u32 aaMbExchangeSubscriber(u32 zone, TAaSysComCpid cpid, u32 process)
+AaSysComOwner aaMbExchangeSubscriber(u32 zone, TAaSysComCpid cpid, const AaSysComOwner& owner)
 {
-    Table* processes = table;
-    return processes ? (*processes)[zone == EAaSysMbZone_Global][cpid].exchange(process) : 0;
-}
-
-u32 aaMbProcessOf(TAaSysComSicad client)
-{
-    return AaRtos::processOfEu(AaSysComUserQueryEuid(AaSysComSicadGetCpid(client)));
+    Table* owners = table;
+    return owners ? (*owners)[zone == EAaSysMbZone_Global][cpid].exchange(owner) : AaSysComOwner{};
 }

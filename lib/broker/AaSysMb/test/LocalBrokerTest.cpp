@@ -1,6 +1,9 @@
 #include "AaMessage.h"
 #include "AaRTOSLargeBlocks.h"
 #include "BrokerNode.h"
+#include <future>
+#include <optional>
+#include <thread>
 
 namespace {
 constexpr u32 kept = EAaSysMbPublMode_KeptPerId, perPublisher = EAaSysMbPublMode_KeptPerPublisher,
@@ -159,6 +162,54 @@ TEST_F(BrokerTest, ALongPublicationThatFindsNoRoomDoesNotHoldUpLaterOnes)
     const u16 later[] = {1, 0x700B}; // the first subscriber's long one stays unread in the only long block
     for (size_t i = 0; i < std::size(subscribers); ++i)
         ASSERT_TRUE(AaMessage(AaSysComMsgReceiveSelective(10000000, later))) << i;
+}
+
+TEST_F(BrokerTest, TheNextOwnerOfAFreeAddressGetsItsPublications)
+{
+    const TestUser me;
+    std::optional<TestUser> former(std::in_place);
+    const TAaSysComSicad address = former->address();
+    for (const TAaSysComMsgId id : {0x7161, 0x7162}) {
+        ASSERT_EQ(0u, publish(id, me.address(), "kept", kept));
+        ASSERT_EQ(0u, AaSysMbSubscribe(id, address, all, EAaSysMbZone_Local));
+    }
+    EXPECT_EQ("1<0:kept 1<0:kept", received({&me, &*former}));
+    former.reset();
+
+    std::promise<u32> started;
+    std::promise<void> subscribed;
+    std::thread next([&] {
+        started.set_value(AaProEuCurrent());
+        subscribed.get_future().wait();
+        AaSysComMsgQueueCreate();
+        AaSysMbSubscribe(0x7162, address, all, EAaSysMbZone_Local);
+        publish(0x7161, me.address(), "new", kept);
+        EXPECT_EQ(0x7162, AaMessage::receive(10000000).id());
+        EXPECT_EQ(0x7161, AaMessage::receive(10000000).id());
+        AaSysComMsgQueueDelete();
+    });
+    const u32 eu = started.get_future().get();
+    while (AaSysComUserRegister(0, eu) != AaSysComSicadGetCpid(address))
+        ;
+    EXPECT_EQ(0u, AaSysMbSubscribe(0x7161, address, newOnly, EAaSysMbZone_Local)); // before it has a queue
+    awaitBroker(me);
+    subscribed.set_value();
+    next.join();
+}
+
+TEST_F(BrokerTest, AnAddressKeepsItsSubscriptionsWhenAnotherThreadTakesItOver)
+{
+    const TestUser me;
+    TAaSysComSicad address = 0;
+    std::thread([&] {
+        const TestUser first;
+        address = first.address();
+        AaSysMbSubscribe(0x7162, address, all, EAaSysMbZone_Local);
+        awaitBroker(first);
+    }).join();
+    const TestUser second(AaSysComSicadGetCpid(address));
+    ASSERT_EQ(0u, publish(0x7162, me.address(), "next", notKept));
+    EXPECT_EQ("1<0:next", received({&me, &second}));
 }
 
 TEST_F(BrokerTest, GlobalItemsAreServedHereWithoutAServer)

@@ -296,7 +296,7 @@ TEST_F(BrokerTest, TheFirstSubscriptionInAZoneLeavesThoseInTheOther)
     const u32 zones[] = {EAaSysMbZone_Local, EAaSysMbZone_Global, EAaSysMbZone_Local};
     for (u32 i = 0; i < 2; ++i) {
         ASSERT_EQ(0u, AaSysMbSubscribe(0x7051, me.address(), 0, zones[i]));
-        aaMbExchangeSubscriber(zones[i + 1], cpid, 1); // another process had the address
+        aaMbExchangeSubscriber(zones[i + 1], cpid, {1}); // another process had the address
         ASSERT_EQ(0u, AaSysMbSubscribe(0x7052, me.address(), 0, zones[i + 1]));
         ASSERT_EQ(0u, publish(0x7051, me.address(), "still", 0, zones[i]));
         EXPECT_EQ("0<0:still", received({&me}));

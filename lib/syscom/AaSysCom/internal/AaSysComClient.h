@@ -16,6 +16,20 @@
 
 class AaMessage;
 
+// The owner of an address. Threads of a process can hand over an address, so only another process or another
+// number means another owner.
+struct AaSysComOwner {
+    u32 process = 0;    // 0 if the address is free, or if its thread has no queue yet
+    u32 timesGiven = 0; // how often the address went to a user that wanted a free one
+    bool operator==(const AaSysComOwner&) const = default;
+    bool mayBe(const AaSysComOwner& other) const
+    {
+        return timesGiven == other.timesGiven &&
+               (process == other.process || process == 0 || other.process == 0);
+    }
+};
+AaSysComOwner aaSysComOwnerOf(TAaSysComSicad address); // all 0 for an address on another node
+
 class AaSysComClient {
 public:
     AaSysComClient() = default; // no client; never gone

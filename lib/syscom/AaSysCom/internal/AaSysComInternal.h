@@ -55,11 +55,12 @@ struct AaSysComOwnerMark {
 };
 static_assert(sizeof(std::atomic<AaSysComOwnerMark>) == 8);
 
-// The holders of the two named semaphores.
+// The holders of the two named semaphores, and how often free CPIDs were released and given away.
 struct AaSysComLockHolders {
     AaNodeLockHolder registry;
     AaNodeLockHolder errorList;
-    std::atomic<u32> releases; // of CPIDs
+    std::atomic<u32> releases;            // of all CPIDs
+    std::atomic<u32> timesGiven[0x10000]; // of each CPID, to a user that wanted a free one
 };
 
 struct AaSysComShared {

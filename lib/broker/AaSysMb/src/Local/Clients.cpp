@@ -58,16 +58,16 @@ void aaMbPrintRemoved(const SAaSysMbLocalSubscription& subscription)
               subscription.zone, subscription.mode);
 }
 
-bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription)
+bool aaMbIsGone(const AaSysComOwner& former, TAaSysComSicad address)
 {
-    const u32 process = aaMbProcessOf(subscription.subscriber);
-    return subscription.process != 0 && process != subscription.process &&
-           (process != 0 || !aaThreadAlive(subscription.process));
+    const AaSysComOwner owner = aaSysComOwnerOf(address);
+    return !former.mayBe(owner) ||
+           (former.process != 0 && owner.process == 0 && !aaThreadAlive(former.process));
 }
 
 bool aaMbCanReceive(const SAaSysMbLocalSubscription& subscription)
 {
-    return subscription.process == 0 || !AaSysComClient(subscription.subscriber).isGone();
+    return subscription.owner.process == 0 || !AaSysComClient(subscription.subscriber).isGone();
 }
 
 bool aaMbHasLeft(const AaMbCommand& command)

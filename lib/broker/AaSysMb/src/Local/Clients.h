@@ -26,8 +26,8 @@ auto aaMbRemove(Store& store, typename Store::Iterator item)
     return store.erase(item);
 }
 
-// Whether the subscriber's process has ended. Another process may have the address by now.
-bool aaMbIsGone(const SAaSysMbLocalSubscription& subscription);
+// Whether this owner of the address has ended. Another one may have the address by now.
+bool aaMbIsGone(const AaSysComOwner& former, TAaSysComSicad address);
 // Whether the subscriber can receive. False at once after its end, when a killed process still has its
 // address. This check takes longer than a delivery.
 bool aaMbCanReceive(const SAaSysMbLocalSubscription& subscription);

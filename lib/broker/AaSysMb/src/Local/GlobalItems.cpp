@@ -34,8 +34,9 @@ void AaMbServerConnection::handOver(bool listWanted)
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
     std::vector<SAaSysMbLocalSubscription*> subscriptions = subscriptions_.all();
     std::vector<SAaSysMbLocalPublication*> publications = publications_.all();
-    std::erase_if(subscriptions,
-                  [](const auto* item) { return item->zone != EAaSysMbZone_Global || aaMbIsGone(*item); });
+    std::erase_if(subscriptions, [](const auto* item) {
+        return item->zone != EAaSysMbZone_Global || aaMbIsGone(item->owner, item->subscriber);
+    });
     std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
 
     print.dbg("%s: Subs=%u pubs=%u tracked=%u trackLimit=%u serverSyncSupport=%u", function,

@@ -40,9 +40,9 @@ private:
     u32 sendMissed(); // sends what was kept back; returns the microseconds until the next call
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
-    void book(const SAaSysMbHeader& subscription, u32 process);
+    void book(const SAaSysMbHeader& subscription, const AaSysComOwner& owner);
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
-                 u32 mode); // deletes a global subscription of an ended process
+                 u32 mode); // deletes a global subscription of an ended subscriber
     void sendDeleteToServer(SAaSysMbHeader header);
 
     void sendStorage(TAaSysComSicad requester);

@@ -182,7 +182,8 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
         const SAaSysMbLocalSubscription& subscription = i->second;
         // A KeptUntilTaken publication would be lost if only ended subscribers got it.
         const bool needsReceiver = header.oper == EAaSysMbPublMode_KeptUntilTaken && served == 0;
-        if (aaMbIsGone(subscription) || (needsReceiver && !aaMbCanReceive(subscription))) {
+        if (aaMbIsGone(subscription.owner, subscription.subscriber) ||
+            (needsReceiver && !aaMbCanReceive(subscription))) {
             if (subscription.zone == EAaSysMbZone_Global)
                 abandon(subscription.subscriber, subscription.msgId, subscription.mode);
             i = aaMbRemove(subscriptions_, i);
@@ -216,7 +217,7 @@ void AaMbLocalBroker::deliver(const SAaSysMbHeader& publication, const void* dat
         !AaSysMbLocalPublicationCreateAndSendToSubscriber(msgId, data, size, rsv, publisher, subscriber))
         missed = &behind_[subscriber];
     if (missed)
-        keepBack(*missed, {toPublication(publication, data), isLast, aaMbProcessOf(subscriber)});
+        keepBack(*missed, {toPublication(publication, data), isLast, aaSysComOwnerOf(subscriber)});
 }
 
 std::deque<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
@@ -249,7 +250,7 @@ u32 AaMbLocalBroker::sendMissed()
              next != missed.end() && aaSysComKeepsUp(subscriber, u32(next->data.size()), free);
              free = AaSysComGetIpcMessagePoolFreeSize()) {
             const bool isWanted =
-                next->process == aaMbProcessOf(subscriber) &&
+                next->owner == aaSysComOwnerOf(subscriber) &&
                 (next->isLast || subscriptions_.find(subscriber, next->msgId) != subscriptions_.end());
             if (!isWanted || (AaRtos::poolHasRoom(0, next->data.size()) &&
                               AaSysMbLocalPublicationCreateAndSendToSubscriber(

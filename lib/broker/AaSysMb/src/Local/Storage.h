@@ -5,6 +5,7 @@
 // the server at each connection.
 #pragma once
 #include "AaClock.h"
+#include "AaSysComClient.h"
 #include "AaSysMb.h"
 #include "AaSysMbStore.h"
 
@@ -22,8 +23,8 @@ struct SAaSysMbLocalPublication {
 
 // A publication that is kept back from a subscriber that is behind.
 struct AaMbMissed : SAaSysMbLocalPublication {
-    bool isLast; // the subscription ended with this publication
-    u32 process; // of the subscriber; the next owner of its address must not get this
+    bool isLast;         // the subscription ended with this publication
+    AaSysComOwner owner; // of the subscriber's address; the next one must not get this
 };
 
 struct SAaSysMbLocalSubscription {
@@ -31,7 +32,7 @@ struct SAaSysMbLocalSubscription {
     TAaSysComMsgId msgId;
     u32 mode;
     u32 zone;
-    u32 process; // had the address when it was subscribed; 0 if unknown
+    AaSysComOwner owner; // had the address when it was subscribed
 
     TAaSysComSicad client() const { return subscriber; }
 };

@@ -14,7 +14,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
         "%s: AASYSMB_SUBS_CMD_MSG received (Id=0x%04X subscriber=0x%08X mode=0x%X zone=0x%X sender=0x%08X)",
         function, header.msgId, header.sicad, header.oper, header.zone,
         AaSysComMsgGetSender(command.message));
-    const u32 process = aaMbProcessOf(header.sicad); // read first, because the process may end at any time
+    const AaSysComOwner owner = aaSysComOwnerOf(header.sicad); // read first, because it may end at any time
     if (isSubscribed(command) || aaMbHasLeft(command))
         return;
     if (header.oper > EAaSysMbSubsMode_OneShot) {
@@ -31,7 +31,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
     }
     if (header.oper == EAaSysMbSubsMode_ExistOnly || (header.oper == EAaSysMbSubsMode_OneShot && sent != 0))
         return;
-    book(header, process);
+    book(header, owner);
 }
 
 void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
@@ -54,7 +54,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (header.oper > EAaSysMbSubsMode_OneShot)
         return; // an older node reports that it has sent its stored publications
-    const u32 process = aaMbProcessOf(header.sicad);
+    const AaSysComOwner owner = aaSysComOwnerOf(header.sicad);
     if (isSubscribed(command))
         return;
     if (aaMbHasLeft(command))
@@ -74,17 +74,17 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
-        book(header, process);
+        book(header, owner);
 }
 
 void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
 {
     abandonedIds_.insert(msgId);
-    // If a new process has subscribed with this address, the server's record may be its own.
-    const u32 successor = aaMbProcessOf(subscriber);
+    // If a new owner has subscribed with this address, the server's record may be its own.
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(subscriber);
+    const AaSysComOwner last = aaMbLastSubscriber(EAaSysMbZone_Global, cpid), unknown;
     if (server_.isOnline() &&
-        (!aaThreadAlive(successor) ||
-         successor != aaMbLastSubscriber(EAaSysMbZone_Global, AaSysComSicadGetCpid(subscriber))))
+        (last == unknown || aaMbIsGone(last, subscriber) || !aaThreadAlive(AaSysComUserQueryEuid(cpid))))
         sendDeleteToServer({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
 }
 
@@ -94,7 +94,7 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
     const auto present = subscriptions_.find(header.sicad, header.msgId);
     if (present == subscriptions_.end())
         return false;
-    if (aaMbIsGone(present->second)) {
+    if (aaMbIsGone(present->second.owner, header.sicad)) {
         aaMbRemove(subscriptions_, present);
         return false;
     }
@@ -106,12 +106,12 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
     return true;
 }
 
-void AaMbLocalBroker::book(const SAaSysMbHeader& subscription, u32 process)
+void AaMbLocalBroker::book(const SAaSysMbHeader& subscription, const AaSysComOwner& owner)
 {
     constexpr auto* function = "AaSysMbLocalSubscriptionBook";
     const auto& [agent, mode, ch, zone, subscriber, size, msgId, rsv] = subscription;
     try {
-        subscriptions_.add({subscriber, msgId, mode, zone, process});
+        subscriptions_.add({subscriber, msgId, mode, zone, owner});
     } catch (const std::bad_alloc&) {
         print.err("%s: Unable to allocate memory for new subscription", function);
         return;

@@ -1,6 +1,7 @@
 #include "AaSysComClient.h"
 #include "AaForeignWords.h"
 #include "AaRTOSApi.h"
+#include "AaSysComOwnNode.h"
 
 // A running node answers at once, except while its message pool is short.
 static constexpr u32 nodePatienceSeconds = 60;
@@ -15,6 +16,16 @@ static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
     const AaSysComOwnerMark mark = owners[cpid];
     return mark.euId == euId ? mark
                              : AaSysComOwnerMark{euId, u32(aaThreadStartTime(euId))}; // still registering
+}
+
+AaSysComOwner aaSysComOwnerOf(TAaSysComSicad address)
+{
+    const auto* holders = aaSysComShared.holders.load();
+    // While this node's id is unknown, any node id may be its own.
+    if (!holders || (aaSysComOwnNid() != 0 && !aaSysComIsOwnNode(aaSysComNid(address))))
+        return {};
+    const u32 cpid = aaSysComCpid(address);
+    return {AaRtos::processOfEu(aaSysComCpidOwner(cpid)), holders->timesGiven[cpid]};
 }
 
 AaSysComClient::AaSysComClient(TAaSysComSicad address)

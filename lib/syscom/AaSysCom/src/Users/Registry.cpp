@@ -108,6 +108,8 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, std::atomic<u32>* cpids, u32 
             if (!cpids[cpid].compare_exchange_strong(expected, euId))
                 continue; // taken as a static one just now
             ++info->users;
+            if (auto* holders = aaSysComShared.holders.load())
+                ++holders->timesGiven[cpid];
             return TAaSysComCpid(cpid);
         }
     }
