@@ -18,6 +18,7 @@
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
 #include "AaMessage.h"
+#include "AaSysComClient.h"
 #include "AaSysComOwnNode.h"
 #include <atomic>
 #include <functional>
@@ -75,6 +76,7 @@ inline bool isSame(const Record& offer, const Record& other)
 struct Subscriber {
     TAaSysComSicad sicad;
     u32 scope;
+    u32 timesGiven = aaSysComOwnerOf(sicad).timesGiven; // with another number, the address has a new owner
 };
 enum class Origin { ThisProcess, ThisNode, OtherNode }; // where the process is that offers the service
 struct Offer : Record {

@@ -98,7 +98,8 @@ std::vector<Subscriber> subscribersOf(const Key& key)
     for (const Key& wanted : {key, withMinor(key, AACONFIG_SVC_ANY_MINOR_SUBSCRIBED)})
         if (const auto known = serviceList.find(wanted); known != serviceList.end())
             for (const Subscriber& subscriber : std::views::reverse(known->second.subscribers))
-                if (!holds(all, subscriber.sicad))
+                if (!holds(all, subscriber.sicad) &&
+                    subscriber.timesGiven == aaSysComOwnerOf(subscriber.sicad).timesGiven)
                     all.push_back(subscriber);
     return all;
 }
@@ -240,7 +241,9 @@ try {
                   subscriber.sicad);
         return EAaConfigRet_InvalidParameter;
     }
-    entryFor(key).subscribers.push_back(subscriber);
+    auto& subscribers = entryFor(key).subscribers;
+    std::erase_if(subscribers, [&](const Subscriber& former) { return former.sicad == subscriber.sicad; });
+    subscribers.push_back(subscriber);
     print.inf("%s: add new subscriber (name '%s', major version '%u', minor version '0x%X', scope '%u', "
               "sicad '0x%08X', eeId '%u')",
               __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,

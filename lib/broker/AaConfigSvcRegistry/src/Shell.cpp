@@ -18,10 +18,10 @@ void printScopes()
     aaShellPage(nullptr, {"scope:", "         1 = EE", "         2 = CE", "         3 = GLOBAL"});
 }
 
-void printWildcard()
+void printWildcard(u32 anyMinor)
 {
     aaShellLine("minor_version:");
-    aaShellLine("         0x%X = wildcard", AACONFIG_SVC_ANY_MINOR_SUBSCRIBED);
+    aaShellLine("         0x%X = wildcard", anyMinor);
 }
 
 // clang-format off
@@ -36,7 +36,7 @@ void printHelp(const char* command, int option)
             "         ;timeout (msec) is not used for asynchronous get",
             "         ;SICAD of registered service(s) is returned",
             ""});
-        printWildcard();
+        printWildcard(AACONFIG_SVC_ANY_MINOR_LOOKUP);
         printScopes();
         return aaShellPage(command, {
             "timeout:",
@@ -81,7 +81,7 @@ void printHelp(const char* command, int option)
             "         ;scope is not used to unsubscribe.",
             "         ;sicad is a mandator parameter to subscribe/unsubscribe.",
             ""});
-        printWildcard();
+        printWildcard(AACONFIG_SVC_ANY_MINOR_SUBSCRIBED);
         aaShellLine();
         printScopes();
         return aaShellPage(command, {
