@@ -28,7 +28,8 @@ AA_API EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 lat
 
 /* Deletes a timer of either kind, and the message it still owns. Returns 1 when the timer doesn't exist. */
 AA_API EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId);
-/* Deletes a message timer and returns its message, or NULL when the timer doesn't exist. */
+/* Deletes a message timer and returns its message, or NULL when the timer doesn't exist or no longer owns the
+   message. */
 AA_API void* AaSysTimermDelete(TAaSysTimerId timerId);
 /* Sets the next expiry to latency from now (0: none until the next reset); keeps the period. Returns 2 when
    the timer doesn't exist. */

@@ -200,20 +200,25 @@ TEST_F(TimerTest, TheTimersOfAnEndedEuAreDeleted)
     EXPECT_EQ(0u, AaSysTimerDelete(mine));
 }
 
-TEST_F(TimerTest, AMessageWithANewOwnerIsNotSent)
+TEST_F(TimerTest, AMessageWithANewOwnerIsNeitherSentNorDestroyed)
 {
     TestUser user;
-    void* message = expiryMessage(user.address());
-    TAaSysTimerId id;
-    ASSERT_EQ(0u, AaSysTimermCreate(&id, 200000, 0, message));
+    void* messages[] = {expiryMessage(user.address()), expiryMessage(user.address())};
+    TAaSysTimerId expiring, deleted;
+    ASSERT_EQ(0u, AaSysTimermCreate(&expiring, 200000, 0, messages[0]));
+    ASSERT_EQ(0u, AaSysTimermCreateLong(&deleted, 1000, 0, messages[1]));
     std::thread([&] {
         TestUser other;
-        AaSysComMsgTake(message);
+        for (void* message : messages)
+            AaSysComMsgTake(message);
+        EXPECT_EQ(0u, AaSysTimerDelete(deleted));
         EXPECT_TRUE(waitFor([] { return runningTimers() == 0; }));
-        EXPECT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(message));
-        AaSysComMsgDestroy(&message);
+        for (void* message : messages) {
+            EXPECT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(message));
+            AaSysComMsgDestroy(&message);
+        }
     }).join();
-    EXPECT_EQ(1u, AaSysTimerDelete(id));
+    EXPECT_EQ(1u, AaSysTimerDelete(expiring));
     EXPECT_EQ(~0u, receive(1000).number);
 }
 

@@ -102,10 +102,7 @@ void serveMessage(TAaSysTimerId id)
                 message = AaSysComMsgCreateCopy(work.message);
         } else {
             done = aaTimerTable.remove(timer);
-            if (owner == creator) {
-                message = work.message;
-                aaTimerTakeMessage(message);
-            }
+            message = aaTimerTakeMessage(work);
         }
     }
     if (owner != creator)
@@ -157,18 +154,18 @@ void serveCallback(TAaSysTimerId id)
         print.wrn("%s: Failed to launch callback timer task!", function);
 }
 
-void removeTimers(EAaTimerType kind, const char* function)
+template <class Fits>
+void removeTimers(const char* function, Fits fits)
 {
     std::unique_ptr<SAaTimer> removed;
     {
         std::lock_guard lock(aaTimerTable.lock);
-        removed = aaTimerTable.removeAll([kind](SAaTimer& timer) {
-            if (timer.work.index() != size_t(kind))
+        removed = aaTimerTable.removeAll([fits](const SAaTimer& timer) {
+            if (!fits(timer))
                 return false;
-            if (auto* work = std::get_if<AaTimerMessage>(&timer.work)) {
-                aaTimerTakeMessage(work->message);
-                AaSysComMsgDestroy(&work->message);
-            }
+            if (const auto* work = std::get_if<AaTimerMessage>(&timer.work))
+                if (void* message = aaTimerTakeMessage(*work))
+                    AaSysComMsgDestroy(&message);
             return true;
         });
     }
@@ -201,7 +198,7 @@ u32 serve(void*)
         else
             serveCallback(id);
     }
-    removeTimers(kind, function);
+    removeTimers(function, [](const SAaTimer& timer) { return timer.work.index() == size_t(kind); });
     print.inf("%s: thread closed without errors", function);
     return 0;
 }
@@ -230,10 +227,13 @@ u32 aaTimerThread(EAaTimerType kind)
     return threadOf(kind);
 }
 
-void aaTimerTakeMessage(void* message)
+void* aaTimerTakeMessage(const AaTimerMessage& work)
 {
-    if (AaSysComMsgQueueExists() && AaSysComMsgGetOwner(message) != AaProEuCurrent())
-        AaSysComMsgTake(message);
+    if (AaSysComMsgGetOwner(work.message) != work.owner)
+        return nullptr;
+    if (AaSysComMsgQueueExists() && work.owner != AaProEuCurrent())
+        AaSysComMsgTake(work.message);
+    return work.message;
 }
 
 void aaTimerThreadsStart()
@@ -263,21 +263,10 @@ void aaTimerThreadsStop()
 
 void AaSysTimeDeleteEUsMTimers(void)
 {
-    std::unique_ptr<SAaTimer> removed;
-    {
-        const u32 caller = AaProEuCurrent();
-        std::lock_guard lock(aaTimerTable.lock);
-        removed = aaTimerTable.removeAll([caller](SAaTimer& timer) {
-            auto* work = std::get_if<AaTimerMessage>(&timer.work);
-            if (!work || work->owner != caller)
-                return false;
-            if (AaSysComMsgGetOwner(work->message) == caller)
-                AaSysComMsgDestroy(&work->message);
-            return true;
-        });
-    }
-    tellRemoved(removed.get(), __func__);
-    destroy(std::move(removed), __func__);
+    removeTimers(__func__, [caller = AaProEuCurrent()](const SAaTimer& timer) {
+        const auto* work = std::get_if<AaTimerMessage>(&timer.work);
+        return work && work->owner == caller;
+    });
 }
 
 void AaSysTimeBlockSignals(void)

@@ -17,5 +17,7 @@ u32 aaTimerThread(EAaTimerType kind); // the thread's id; 0 while it doesn't run
 void aaTimerThreadsStart(); // returns when both run
 void aaTimerThreadsStop();  // also deletes all timers
 
-// Takes a message from the EU that owns it. Call it with the table's lock held.
-void aaTimerTakeMessage(void* message);
+struct AaTimerMessage;
+// Takes a timer's message from the EU that created the timer. Returns NULL if this EU no longer owns the
+// message: another EU has taken it, or it was freed at this EU's end. Call it with the table's lock held.
+void* aaTimerTakeMessage(const AaTimerMessage& work);

@@ -25,8 +25,8 @@ void report(const char* text, i32 line, int error = 0)
 class MessageNote {
 public:
     MessageNote() = default;
-    explicit MessageNote(void* message)
-        : message_(message), id_(AaSysComMsgGetId(message)), owner_(AaSysComMsgGetOwner(message))
+    MessageNote(const void* message, u32 owner)
+        : message_(message), id_(AaSysComMsgGetId(message)), owner_(owner)
     {
     }
     u32 owner() const { return owner_; }
@@ -191,10 +191,11 @@ EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
         std::lock_guard lock(aaTimerTable.lock);
         if (SAaTimer* found = aaTimerTable.find(timerId)) {
             timer = aaTimerTable.remove(found);
-            if (auto* work = std::get_if<AaTimerMessage>(&timer->work)) {
-                note = MessageNote(work->message);
-                aaTimerTakeMessage(work->message);
-                AaSysComMsgDestroy(&work->message);
+            if (const auto* work = std::get_if<AaTimerMessage>(&timer->work)) {
+                if (void* message = aaTimerTakeMessage(*work)) {
+                    note = MessageNote(message, work->owner);
+                    AaSysComMsgDestroy(&message);
+                }
             }
         }
     }
@@ -230,15 +231,15 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
             report("AaSysTimermDelete: This is not a message timer", __LINE__);
             return nullptr;
         }
-        message = work->message;
-        note = MessageNote(message);
+        message = aaTimerTakeMessage(*work);
+        if (message)
+            note = MessageNote(message, work->owner);
         timer = aaTimerTable.remove(found);
-        aaTimerTakeMessage(message);
     }
     note.print("%s: Deleting TimerID:%u, MsgID:0x%x, Msgptr that will be saved: %p, message owner euId = "
                "0x%x, current euId = 0x%x",
                __func__, timerId);
-    if (const u32 caller = AaProEuCurrent(); note.owner() != caller)
+    if (const u32 caller = AaProEuCurrent(); message && note.owner() != caller)
         print.dbg("%s: Changed message %p owner from 0x%x to 0x%x", __func__, message, note.owner(), caller);
     if (timer_delete(timer->posixTimer) != 0)
         report("AaSysTimermDelete: timer_delete fails: ", __LINE__, errno);
