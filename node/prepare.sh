@@ -5,7 +5,7 @@ set -euo pipefail
 # signal has ended this script.
 trap 'trap - INT; kill -INT $$' INT
 
-top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+top=$(CDPATH= cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 build=${BUILD_DIR:-$top/build}
 
 if [[ $top$build = *[\;\$]* ]]; then

@@ -50,8 +50,10 @@ def sweep(runs):
 def outside(build, count, command):
     runs = build if os.access(f"{build}/CMakeCache.txt", os.W_OK) else tempfile.gettempdir()
     signals_read, signals_write = os.pipe()
+    reported = []
 
     def report(number, _):
+        reported.append(number)
         with contextlib.suppress(BrokenPipeError):  # the nodes have ended
             os.write(signals_write, bytes([number]))
         if number != signal.SIGINT or not command:
@@ -81,9 +83,13 @@ def outside(build, count, command):
         os.close(signals_read)
         write_init_file(root, inner.pid)
         code = inner.wait()
-        return code if code >= 0 else 128 - code
     finally:
         shutil.rmtree(root, ignore_errors=True)
+    if code == 128 + signal.SIGINT and signal.SIGINT in reported:
+        # A loop in the caller's shell ends only if a signal has ended this process.
+        signal.signal(signal.SIGINT, signal.SIG_DFL)
+        signal.raise_signal(signal.SIGINT)
+    return code if code >= 0 else 128 - code
 
 
 def write_init_file(root, unshare):

@@ -179,7 +179,7 @@ class Run(unittest.TestCase):
             process = subprocess.Popen([*START[:2], folder, "true"], start_new_session=True)
             self.assertTrue(wait_for(lambda: os.path.exists(f"{folder}/begun")))
             os.killpg(process.pid, signal.SIGINT)
-            self.assertEqual(130, process.wait(timeout=45 * PATIENCE))
+            self.assertEqual(-signal.SIGINT, process.wait(timeout=45 * PATIENCE))
 
     def test_under_nohup_it_outlives_its_terminal(self):
         process = subprocess.Popen(["nohup", *START, "sh", "-c", "echo up; read end; exit 3"], stdin=subprocess.PIPE,
