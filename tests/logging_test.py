@@ -173,9 +173,15 @@ class Filters(unittest.TestCase):
             read = client.do("post", FREEZE, "00000000", "send", CONTROLS_GET, "")[0]
             # Writing the same settings again must not end the freeze.
             client.do("send", CONTROLS_SET, read[8:], "print", 5, "vip frozen")
-            client.do("post", UNFREEZE, "00000000", "send", CONTROLS_GET, "", "print", 5, "vip again")
+            # Nor may writing them after the freeze switch the log off.
+            client.do("post", UNFREEZE, "00000000", "send", CONTROLS_SET, read[8:], "print", 5, "vip again")
             self.assertTrue(wait_for(lambda: receiver.has("vip again")))
             self.assertFalse(receiver.has("vip frozen"))
+
+            client.do("post", FREEZE, "00000000")
+            self.assertEqual(0, controls(6, UDP, receiver.port))  # off, also after the freeze
+            read = client.do("post", UNFREEZE, "00000000", "send", CONTROLS_GET, "")[0]
+            self.assertEqual(struct.pack("I", 6).hex(), read[8:16])
 
 
 class Trouble(unittest.TestCase):

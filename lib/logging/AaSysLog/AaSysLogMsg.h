@@ -81,7 +81,7 @@ typedef enum EAaSysLogConfigureRetVal {
 } EAaSysLogConfigureRetVal;
 
 typedef struct SAaSysLogCtrlParams {
-    u32 inputLevel;  /* 1 to 6 */
+    u32 inputLevel;  /* 1 to 6; a freeze does not change it */
     u32 outputLevel; /* 1 to 6 */
     u32 outputMode;  /* 0 to 8 */
     u8 udpAddress[4];

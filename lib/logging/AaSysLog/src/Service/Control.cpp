@@ -73,8 +73,8 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
 
 void setInputLevel(CSyslogService& service, u32 level)
 {
-    const u32 before = service.filter->inputLevel;
-    if (!service.filter->setInputLevel(level) || level == before)
+    // A client may write back the settings that it has read. This must not end a freeze.
+    if (level == service.filter->chosenInputLevel() || !service.filter->setInputLevel(level))
         return;
     CSyslogStorage& storage = *service.storage;
     if (storage.loadLevel != loadTakesInfo || level != Dbg)
@@ -86,13 +86,7 @@ void setInputLevel(CSyslogService& service, u32 level)
 
 void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
 {
-    // A client that reads the settings during a freeze and writes them back does not want the log switched
-    // off.
-    if (const u32 frozen = service.filter->frozenInputLevel;
-        frozen != 0 && settings.inputLevel == EAaSysLogSeverityLevel_Off)
-        settings.inputLevel = frozen;
-    else
-        setInputLevel(service, settings.inputLevel);
+    setInputLevel(service, settings.inputLevel);
     settings.outputLevel = CSyslogFilter::properOutputLevel(settings.inputLevel, settings.outputLevel);
     service.filter->setOutputLevel(settings.outputLevel);
     outputDeviceManager().updateOutputMode(&settings);
@@ -135,7 +129,7 @@ SAaSysLogCtrlParams aaSyslogSettings(const CSyslogService& service)
 {
     constexpr char name[] = "CSyslogService_GetControlParameters";
     SAaSysLogCtrlParams settings{};
-    settings.inputLevel = service.filter->inputLevel;
+    settings.inputLevel = service.filter->chosenInputLevel();
     settings.outputLevel = service.filter->outputLevel;
     settings.outputMode = service.outputMode;
     Device* device = outputDeviceManager().outputDevice();
@@ -220,8 +214,7 @@ void handleControlsSetAnswer(CSyslogService& service, AaMessage& request)
         return;
     }
     selfPrint(Inf, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
-    const u32 frozen = service.filter->frozenInputLevel;
-    const u32 levels[][2] = {{radInputLevel, frozen ? frozen : u32(service.filter->inputLevel)},
+    const u32 levels[][2] = {{radInputLevel, service.filter->chosenInputLevel()},
                              {radOutputLevel, service.filter->outputLevel}};
     for (auto [key, level] : levels)
         if (AaConfigRadGetValue(key) != level)

@@ -19,6 +19,8 @@ struct CSyslogFilter {
     SharedU32 frozenInputLevel; // the level saved while input is switched off, 0: not frozen
 
     static bool isValidLevel(u32 level) { return level >= 1 && level <= 6; }
+    // The input level that was set. A freeze does not change it.
+    u32 chosenInputLevel() const { return frozenInputLevel != 0 ? frozenInputLevel : inputLevel; }
     bool setInputLevel(u32 level); // false and no change for an invalid one
     bool setOutputLevel(u32 level);
     void freezeInput();
