@@ -13,7 +13,8 @@ typedef enum EAaTestPortRet {
 
 /* A server serves one tool at a time. The stream is whole messages: a 16-byte big-endian header and the
    payload. What the tool sends enters the node with cpid as sender; what is sent to cpid goes to the tool.
-   There is no login. Tools are accepted only after AaTestPortStart. Returns NULL after a failure. */
+   There is no login. Tools are accepted only after AaTestPortStart. The priorities are 0 to 31, 0 most
+   urgent; with others, each connection is closed at once. Returns NULL after a failure. */
 typedef void* TAaTestPortInstance;
 AA_API TAaTestPortInstance AaTestPortCreateTcp(const char* name, u32 cpid, u32 port, u32 priorityRx,
                                                u32 priorityTx);
