@@ -41,6 +41,14 @@ class Requests(Case):
         self.assertEqual([2, 8, 2, 8], [self.node.supervise(9), self.node.supervise(0), self.node.supervise_default(OWN, 1),
                                         self.node.supervise_default(OWN, 1, protocol=UDP)])
 
+    def test_a_repeated_request_for_any_local_port_returns_the_same_route(self):
+        first = Route((HOST, 0), (HOST, 5000), FAR)
+        id = self.node.add(first)
+        for expected, route in (((7, id), first), ((9, 0), replace(first, remote=(HOST, 5001))),
+                                ((9, 0), replace(first, local=("127.0.0.2", 0))), ((9, 0), replace(first, local=OWN))):
+            with self.subTest(route):
+                self.assertEqual(expected, self.node.register(route)[:2])
+
     def test_long_lists(self):
         node = self.node
         add = lambda i: self.assertEqual(0, node.register(Route(OWN, (HOST, 5000 + i), (0x2001 + i + i // 254 * 2) << 16 | 0xFFFF))[0])

@@ -20,6 +20,7 @@ struct RouteFields {
     ERetainMsgHeader retainMsgHeader = ERetainMsgHeader_No;
     TAaSysComMsgId msgId = 0;
     std::vector<u8> protocolData; // the request's tail
+    bool anyLocalPort = false;    // requested with port 0; localIp then gets the port that the system chose
 
     bool keepsHeader() const { return retainMsgHeader == ERetainMsgHeader_Yes; }
     u32 maskedRemoteSic() const { return remoteSicad | createMask(remoteSicValidBits); }

@@ -11,9 +11,10 @@ using AaSysComGw::Common::Utils;
 
 constexpr AaLightPrint print{aaRadKey("PrintAaSysComCommon")};
 
-bool haveSameEndpoints(const RouteFields& a, const RouteFields& b)
+bool haveSameEndpoints(const RouteFields& a, const RouteFields& b, bool ignoreLocalPort = false)
 {
-    return a.protocol == b.protocol && Utils::compareIpAndPort(&a.localIp, &b.localIp) &&
+    const auto isSameLocalIp = ignoreLocalPort ? Utils::compareIp : Utils::compareIpAndPort;
+    return a.protocol == b.protocol && isSameLocalIp(&a.localIp, &b.localIp) &&
            Utils::compareIpAndPort(&a.remoteIp, &b.remoteIp);
 }
 
@@ -124,7 +125,7 @@ EAaSysComGwStatus isConflictInEntry(const RouteFields& route)
 bool isConflictAlreadyExists(const RouteFields& route, const RouteFields& existing, u32 existingId)
 {
     return route.localSicad == existing.localSicad && route.maskedRemoteSic() == existing.maskedRemoteSic() &&
-           haveSameEndpoints(route, existing) &&
+           haveSameEndpoints(route, existing, route.anyLocalPort && existing.anyLocalPort) &&
            REFUSE("Route already registered as %#x route id, protocol=%d lsic=%#x rsic=%#x.", existingId,
                   int(route.protocol), route.localSicad, existing.remoteSicad);
 }

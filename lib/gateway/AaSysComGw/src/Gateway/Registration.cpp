@@ -102,6 +102,7 @@ EAaSysComGwStatus convert(const char* function, const AaSysComGwRegReqLpm& reque
     route.protocol = request.protocol;
     route.retainMsgHeader = request.retainMsgHeader;
     route.msgId = TAaSysComMsgId(request.msgId);
+    route.anyLocalPort = local.port == 0;
     return EAaSysComGwStatus_Ok;
 }
 
