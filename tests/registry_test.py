@@ -85,6 +85,14 @@ class Registry(ConfigTest):
         self.assertEqual([0], self.process(SECOND)("offer", "again", 1, 1, CE, address))
         self.assertEqual(notification("again", 1), listener.receive())
 
+    def test_a_program_that_is_restarted_at_once_offers_its_service_again(self):
+        former, address = self.process(), FIRST << 16 | 0x700
+        former("offer", "restarted", 1, 1, GLOBAL, address)
+        former.process.terminate()  # it ends a second later
+        successor = self.process()
+        self.assertEqual([0], successor("offer", "restarted", 1, 1, GLOBAL, address + 1))
+        self.becomes([0, 1, address + 1], successor, "find", "restarted", 1, 1, GLOBAL)
+
     def test_what_an_ended_process_offered_is_withdrawn_on_all_nodes(self):
         for offering, other in ((FIRST, SECOND), (SECOND, FIRST)):
             service, address = f"left.{offering}", offering << 16 | 0x700

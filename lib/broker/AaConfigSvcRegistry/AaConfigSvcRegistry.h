@@ -51,7 +51,9 @@ typedef struct SAaConfigSvcReverseLookupResult {
    EAaConfigRet_InvalidParameter: an argument is wrong, or the service is already registered. The services of
    an ended process are withdrawn after about a second, or at once if another process of its node registers
    them. If several processes register a service at the same moment, all may succeed. Then all lookups find
-   the same one, and when it is gone, the next. */
+   the same one, and when it is gone, the next.
+   During the first three seconds of a process, this call waits while another process of the node offers the
+   service: it may be the program's former instance, which is still ending. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 AA_API EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion);
@@ -61,7 +63,8 @@ AA_API EAaConfigRet AaConfigUnSubscribeService(const char* name, u32 majorVersio
                                                u32 sicad);
 AA_API EAaConfigRet AaConfigGetService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                        SAaConfigSvcGetResult** result);
-/* Repeats the lookup every 100 ms. timeout is in ms; 0 waits forever. */
+/* Repeats the lookup every 100 ms. timeout is in ms; 0 waits forever. In the first moments of a process,
+   AaConfigGetService can miss a service; this call finds it. */
 AA_API EAaConfigRet AaConfigGetServiceWithTimeout(const char* name, u32 majorVersion, u32 minorVersion,
                                                   u32 scope, u32 timeout, SAaConfigSvcGetResult** result);
 AA_API EAaConfigRet AaConfigReverseLookupOfService(u32 sicad, SAaConfigSvcReverseLookupResult** result);

@@ -1,4 +1,5 @@
 // The registry's client functions: they check the arguments and return results in memory for the caller.
+#include "AaClock.h"
 #include "AaMem.h"
 #include "AaSysTime.h"
 #include "Registry.h"
@@ -56,6 +57,28 @@ private:
     bool isValid_ = true;
 };
 
+// Withdraws the offers of ended processes. Returns true if another process of this node offers the service.
+bool isOfferedByNeighbour(const Key& key)
+{
+    bool isOffered = false;
+    const auto hasEnded = [&](const Offer& offer) {
+        const bool ended = isOfEnded(offer);
+        isOffered |= offer.origin == Origin::ThisNode && !ended;
+        return ended;
+    };
+    const AaMutexLock lock(changing);
+    std::ranges::for_each(unRegisterServicesIf(hasEnded, &key), publishWithdrawal);
+    return isOffered;
+}
+
+// The former instance of a program that is restarted at once still offers the service while it ends. It has
+// three seconds for that, so a process waits only during its first three seconds.
+void awaitFormerInstance(const Key& key)
+{
+    while (isOfferedByNeighbour(key) && aaNow() - startedAt < 3 * aaSecond)
+        AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
+}
+
 // Returns the records in a new block: their number, and then the result of describe for each.
 template <class Result, class Describe>
 EAaConfigRet handOver(const Records& records, Result** result, Describe&& describe)
@@ -83,9 +106,9 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
         print.wrn("%s: SvcReg not ready for GLOBAL scope!", __func__);
         return EAaConfigRet_NotReady;
     }
-    const AaMutexLock lock(changing);
     const Key key{name, majorVersion, minorVersion};
-    std::ranges::for_each(unRegisterServicesIf(isOfEnded, &key), publishWithdrawal);
+    awaitFormerInstance(key);
+    const AaMutexLock lock(changing);
     Record record = recordOf(key);
     record.scope = scope;
     record.sicad = sicad;

@@ -127,6 +127,7 @@ void publishSvcRegReDistribute(u32 zone);
 
 // Thread.cpp
 extern std::atomic<TAaSysComSicad> mySicad;
+inline u64 startedAt = 0; // when this process started its registry
 // The severity of prints about messages from other registries. It is Inf in the CE and Dbg elsewhere.
 u32 svcRegLogSeverity();
 

@@ -1,4 +1,5 @@
 // The registry's EU, its start and its stop.
+#include "AaClock.h"
 #include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
 #include "AaForeignWords.h"
@@ -177,6 +178,7 @@ EAaConfigRet AaConfigSvcEeStartup(void)
     constexpr u32 stackSize = 2048, pool = 0;
     constexpr TAaProEuPriority priority = 8;
     TAaProEuId euId = 0;
+    startedAt = aaNow();
     if (!AaSysComEuCreateAndStartToPool(&euId, euName, AaConfigSvcReg, stackSize, pool, priority, nullptr, 0))
         return EAaConfigRet_Ok;
     print.err("%s: AaConfigSvcReg startup failed", __func__);
