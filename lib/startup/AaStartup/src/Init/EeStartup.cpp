@@ -1,6 +1,7 @@
 // Starts an application: the parts of the services that every process needs, in nearly the same order as in
 // the daemon. Signals are recorded from the first step on, but handled only when the services are up.
 #include "AaConfig.h"
+#include "AaConfigSvcRegistry.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaFileListener.h"
@@ -108,6 +109,14 @@ void waitForOwnNodeId()
         AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
     print.inf("%s: EE level startup - own node id set. Proceeding.....", "AaStartupEeStartup");
 }
+
+// The registry's thread may still be starting, and the application's first call would fail. Waits at most
+// half a second.
+void waitForServiceRegistry()
+{
+    for (u32 waited = 0; !AaConfigSvcRegIsLocalReady() && waited < 500; ++waited)
+        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+}
 } // namespace
 
 u32 AaStartupEeStartup(void)
@@ -136,6 +145,7 @@ u32 AaStartupEeStartup(void)
 
     AaStartupNotifyEeStart();
     waitForOwnNodeId();
+    waitForServiceRegistry();
     u32 testPort = 0;
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
