@@ -24,7 +24,7 @@ struct Socket {
     {
         CHECK(UDPCP_addListeningSocket(task, number, family, deliveryId));
     }
-    UDPCP_Address address{};
+    UDPCP_Address address{.v6{}}; // the largest member, because addresses are compared with all their bytes
     int number;
 };
 
