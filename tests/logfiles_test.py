@@ -141,6 +141,14 @@ def inode(path):
         return None
 
 
+def decoder(commands):
+    """Writes a decoder of runtime files, and returns the tag with its path. Its eighth argument is their folder."""
+    path = f"{NODE}/decoder"
+    write(path, f"#!/bin/sh\n{commands}\n".encode())
+    os.chmod(path, 0o755)
+    return {"decoder.path": path}
+
+
 class Postmortem(unittest.TestCase):
     def test_last_words_survive_and_two_archives_are_kept(self):
         printing("many", "last", 1, 500, 0)
@@ -233,9 +241,10 @@ class Postmortem(unittest.TestCase):
         printing("many", "last", 1, 500, 0)
         kill()
         write(f"{system}/systemlog_1.log", b"alarm")
-        for _ in range(3):  # the node is killed while it packs the logs
+        endless = {**SYSTEM, **decoder("case $8 in */lastRun/) sleep 1000; esac; exit 1")}
+        for _ in range(3):  # the node is killed while it packs the logs: its decoder never finishes the last run's
             before = inode(system)
-            start(SYSTEM)
+            start(endless)
             self.assertTrue(wait_for(lambda: inode(system) not in (None, before)))
             kill()
             subprocess.run("rm -rf ram/*", cwd=NODE, shell=True, check=True)  # as a reset does
@@ -256,11 +265,9 @@ class Postmortem(unittest.TestCase):
         self.assertEqual([], glob.glob(f"{NODE}/rpram/syslog_temp"))
 
     def test_decoder_and_archives_on_rom(self):
-        write(f"{NODE}/decoder", b'#!/bin/sh\ncd "$8" && rm runtime_*.bin && echo "$1 $2 $3 $4 $5 $6" >runtime_DEFAULT.log\n')
-        os.chmod(f"{NODE}/decoder", 0o755)
         rom = f"{NODE}/rom/0x1011_aasyslog"
         tags = {"postmortem.log.path": "/rom/", "startuplogsize": 5000, "postmortem.log.count": 1}
-        reset({**tags, "decoder.path": f"{NODE}/decoder"})
+        reset({**tags, **decoder('cd "$8" && rm runtime_*.bin && echo "$1 $2 $3 $4 $5 $6" >runtime_DEFAULT.log')})
         self.assertEqual("-m -d -l 50 -L 1048576\n", members(f"{rom}/AaSysLog_1.zip")["runtime_DEFAULT.log.xz"])
         self.assertTrue(wait_for(lambda: os.path.exists(f"{rom}/startup_DEFAULT.log.xz") and not glob.glob(f"{NODE}/ram/startup_*")))
         reset(tags)
@@ -275,9 +282,7 @@ class Postmortem(unittest.TestCase):
         printing("print", 4, "last words")
         for trouble, before in (("cat /dev/zero >../../ballast; exit 1", small_volume),
                                 ("echo half >runtime_DEFAULT.log; kill -9 $$", lambda: os.unlink(f"{NODE}/rpram/ballast"))):
-            write(f"{NODE}/decoder", f'#!/bin/sh\ncd "$8" && {trouble}\n'.encode())
-            os.chmod(f"{NODE}/decoder", 0o755)
-            reset({"decoder.path": f"{NODE}/decoder"}, before)
+            reset(decoder(f'cd "$8" && {trouble}'), before)
         self.assertIn("last words", "".join(members(f"{FOLDER}/AaSysLog_1.zip").values()))
 
     def test_archive_that_finds_no_room_is_still_offered(self):
