@@ -1,6 +1,7 @@
 #include "AaCpu.h"
 #include "AaYieldUntil.h"
 
+#include <algorithm>
 #include <unistd.h>
 
 i32 AaCpuAtomicSwap32(i32* p, i32 value)
@@ -34,6 +35,7 @@ u32 AaCpuSpinLockGet(const SAaCpuSpinLock* lock)
 
 // Tries several times, then yields, then sleeps, 1 ms longer each time. Each sleep reduces the number of
 // yields before the next one to a quarter. The lock remembers this number, so later callers sleep sooner.
+// Otherwise it can grow, up to 10,000.
 void AaCpuSpinLockLock(SAaCpuSpinLock* lock)
 {
     const u32 spinLimit = __atomic_load_n(&lock->spinLimit, __ATOMIC_RELAXED);
@@ -56,7 +58,7 @@ void AaCpuSpinLockLock(SAaCpuSpinLock* lock)
     }
     const u32 stored = __atomic_load_n(&lock->yieldLimit, __ATOMIC_RELAXED);
     if (yieldLimit != 0 && yieldLimit != stored)
-        __atomic_store_n(&lock->yieldLimit, sleeps > 0 ? yieldLimit : u32(yieldLimit * 1.2),
+        __atomic_store_n(&lock->yieldLimit, sleeps > 0 ? yieldLimit : u32(std::min(yieldLimit * 1.2, 10000.)),
                          __ATOMIC_RELAXED);
 }
 
