@@ -25,18 +25,22 @@ i64 aaShmObjUser(const char* name);
 // EINTR.
 int aaAllocateFile(int descriptor, off_t size);
 
+// Maps a whole object. If the object has another size, another version of the library has created it, with
+// another layout. Then the process prints that the node must be restarted, and ends.
+void* aaMapWholeShmObj(const char* name, size_t size);
+
 // Maps an object and sets pointer, unless it is set already. Returns false on failure.
 template <class T>
 bool aaMapSharedObject(T*& pointer, const char* name, size_t size = sizeof(T))
 {
     if (!pointer)
-        pointer = static_cast<T*>(OpenAndMapShmObj(name, size));
+        pointer = static_cast<T*>(aaMapWholeShmObj(name, size));
     return pointer != nullptr;
 }
 template <class T>
 bool aaMapSharedObject(std::atomic<T*>& pointer, const char* name, size_t size = sizeof(T))
 {
     if (!pointer.load(std::memory_order_acquire))
-        pointer.store(static_cast<T*>(OpenAndMapShmObj(name, size)), std::memory_order_release);
+        pointer.store(static_cast<T*>(aaMapWholeShmObj(name, size)), std::memory_order_release);
     return pointer.load(std::memory_order_relaxed) != nullptr;
 }

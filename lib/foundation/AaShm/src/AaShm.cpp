@@ -15,6 +15,7 @@
 #include <sys/ipc.h>
 #include <sys/mman.h>
 #include <sys/shm.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaPro")};
@@ -153,6 +154,19 @@ void* OpenAndMapShmObj(const char* name, size_t size)
         print.wrn("%s: Failed to close shared memory object '%s'. Errno %d.", __func__, full.text,
                   closeError);
     return address;
+}
+
+void* aaMapWholeShmObj(const char* name, size_t size)
+{
+    struct stat info{};
+    const AaDescriptor object(findObject(ObjectName(name)));
+    // While the object is being created, its size is 0.
+    if (object && fstat(object.get(), &info) == 0 && info.st_size != 0 && size_t(info.st_size) != size) {
+        fprintf(stderr, "%s: the node named %s runs with another version of the library; restart the node\n",
+                program_invocation_short_name, AaGpuHelpersSharedObjectGetCeName());
+        exit(1);
+    }
+    return OpenAndMapShmObj(name, size);
 }
 
 u32 CheckIfShmObjExist(const char* name)

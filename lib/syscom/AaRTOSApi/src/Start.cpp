@@ -93,13 +93,6 @@ void* createObject(const char* name, size_t size)
     return aaCreateSharedObject(name, size) ? OpenAndMapShmObj(name, size) : nullptr;
 }
 
-template <class T>
-void map(T*& object, const char* name, size_t size)
-{
-    if (object == nullptr) // otherwise, this process has created it
-        object = static_cast<T*>(OpenAndMapShmObj(name, size));
-}
-
 void createPool()
 {
     if (AaPEXO_cma_getState() != poolFromDevice) {
@@ -374,15 +367,15 @@ void RTOS_InitEe(const char* eeName)
         std::memcpy(rtos_eeName, eeName, length);
         rtos_eeName[length] = '\0';
     }
-    map(rtos_core, managementObject, sizeof(ManagementBlock));
+    aaMapSharedObject(rtos_core, managementObject);
     AA_ASSERT(rtos_core != 0);
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
               static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);
-    map(rtos_tables, tablesObject, sizeof(SharedTables));
+    aaMapSharedObject(rtos_tables, tablesObject);
     AA_ASSERT(rtos_tables != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
-    map(rtosPidMapPtr, pidMapObject, rtos_core->pidMax * sizeof(u32));
+    aaMapSharedObject(rtosPidMapPtr, pidMapObject, rtos_core->pidMax * sizeof(u32));
     AA_ASSERT(rtosPidMapPtr != 0);
     if (ipcMsgPool == nullptr)
         mapPool();
@@ -394,7 +387,7 @@ void RTOS_InitEe(const char* eeName)
         __func__, rtos_eeName, static_cast<void*>(ipcMsgPool), static_cast<void*>(ipcMsgPool + msgPoolSize),
         long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
         static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
-    map(rtos_msg_history, historyObject, historyLength * sizeof(HistoryRecord));
+    aaMapSharedObject(rtos_msg_history, historyObject, historyLength * sizeof(HistoryRecord));
     AA_ASSERT(rtos_msg_history != 0);
     if (eeName != nullptr)
         pthread_setname_np(pthread_self(), rtos_eeName);
