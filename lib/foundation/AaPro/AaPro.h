@@ -124,7 +124,7 @@ AA_API u32 AaProCeShutdownInProgressGet(void);
 /* Runs a command through bash (Raw: runs a program directly), logs its output and waits for its end. Returns
    0 if it exited, 1 if it was not started or was killed, 2 if it was not found or not executable, 6 if it
    crashed. status is the raw wait status. As with system(), the result can be 1 although the command has run,
-   if the process ignores SIGCHLD or waits for any child. */
+   if the process ignores SIGCHLD or waits for any child. If the caller crashes, the command runs on. */
 #define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* when it ends, the node is marked as unhealthy */
 #define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* when it ends, the board reboots */
 AA_API u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status);
