@@ -212,6 +212,26 @@ TEST_F(BrokerTest, AnAddressKeepsItsSubscriptionsWhenAnotherThreadTakesItOver)
     EXPECT_EQ("1<0:next", received({&me, &second}));
 }
 
+TEST_F(BrokerTest, AnAddressKeepsItsSubscriptionWhileThreadsHandItOverAndGetJobs)
+{
+    const TestUser me, worker;
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7163, worker.address(), all, EAaSysMbZone_Local));
+    const auto takeOver = [&](const std::stop_token& stop) {
+        AaSysComMsgQueueCreate();
+        while (!stop.stop_requested()) {
+            AaSysComEuUserRegister(AaSysComSicadGetCpid(worker.address()));
+            while (AaMessage{AaSysComMsgReceive(0)})
+                ;
+        }
+    };
+    std::jthread first(takeOver), second(takeOver);
+    for (u32 i = 0; i < 5000; ++i)
+        ASSERT_EQ(0u, publish(0x7163, me.address(), "job", untilTaken));
+    received({&me});
+    EXPECT_EQ(0u, storage[4]); // no job waits for a subscriber
+    EXPECT_EQ(1u, storage[5]);
+}
+
 TEST_F(BrokerTest, GlobalItemsAreServedHereWithoutAServer)
 {
     TestUser me, other;

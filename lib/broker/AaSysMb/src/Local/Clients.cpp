@@ -65,16 +65,25 @@ bool aaMbIsGone(const AaSysComOwner& former, TAaSysComSicad address)
            (former.process != 0 && owner.process == 0 && !aaThreadAlive(former.process));
 }
 
+// Whether a living thread owns the address. A killed process keeps its addresses for a while.
+static bool isOwned(TAaSysComSicad address)
+{
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
+    // Another thread may take over the address at any time, and then the former one may end.
+    for (u32 former = 0, eu; (eu = AaSysComUserQueryEuid(cpid)) != former; former = eu)
+        if (aaThreadAlive(eu))
+            return true;
+    return false;
+}
+
 bool aaMbCanReceive(const SAaSysMbLocalSubscription& subscription)
 {
-    return subscription.owner.process == 0 || !AaSysComClient(subscription.subscriber).isGone();
+    return subscription.owner.process == 0 || isOwned(subscription.subscriber);
 }
 
 bool aaMbHasLeft(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    if (command.old || header.agent == aaMbAgentRaw || (header.rsv & aaMbRawMark) != 0)
-        return false;
-    const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad));
-    return eu == 0 || !aaThreadAlive(eu); // a killed process keeps its address for a while
+    return !command.old && header.agent != aaMbAgentRaw && (header.rsv & aaMbRawMark) == 0 &&
+           !isOwned(header.sicad);
 }
