@@ -66,6 +66,21 @@ class GlobalZone(unittest.TestCase):
                 self.assertEqual((["new"], 0), holder.end())
                 self.assertEqual(b"newer", late.receive().payload)
 
+    def test_a_living_node_that_another_one_removes_keeps_all_that_it_has(self):
+        id = 0x76B0
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for nid, removed, other in ((0x1011, here, there), (0x1021, there, here)):
+                id += 2
+                removed.subscribe(id, zone=15)
+                removed.publish(id + 1, "kept", mode=1, zone=15)
+                other.subscribe(id + 1, mode=3, zone=15)
+                self.assertEqual(b"kept", other.receive(id + 1).payload)
+                other.order("flush", nid << 16 | 0xFFFF, 2, 15)
+                other.publish(id, "heard", mode=1, zone=15)
+                self.assertEqual(b"heard", removed.receive(id).payload)
+                other.subscribe(id + 1, zone=15)
+                self.assertEqual(b"kept", other.receive(id + 1).payload)
+
     def test_a_short_outage_of_the_link_loses_nothing_that_is_kept(self):
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             here.subscribe(0x7600, zone=15)

@@ -52,6 +52,8 @@ void obey(const std::string& line)
         AaSysMbUnpublish(u16(id), ownAddress, zone);
     } else if (order == "unsubscribe" && words >> id >> zone) {
         AaSysMbUnsubscribe(u16(id), ownAddress, zone);
+    } else if (order == "flush" && words >> id >> mode >> zone) {
+        AaSysMbFlush(id, mode, zone);
     } else if (u16 cpid; order == "own" && words >> cpid) {
         AaSysComEuUserRegister(cpid);
         ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());

@@ -17,7 +17,11 @@ enum {
 };
 
 /* How long the broker keeps a publication, and which publications a subscriber gets. A kept publication
-   remains when its publisher ends, until AaSysMbUnpublish or AaSysMbFlush removes it. */
+   remains when its publisher ends, until AaSysMbUnpublish or AaSysMbFlush removes it.
+
+   While the only subscriber's node is dead or cut off, and AaSysMbFlush has not removed that node, a
+   KeptUntilTaken publication can be lost over UDP, UDPCP and TCP. So repeat a command until it is
+   answered. */
 typedef u32 EAaSysMbPublMode;
 enum {
     EAaSysMbPublMode_NotKept = 0,          /* sent to the present subscribers only */
@@ -42,7 +46,9 @@ enum {
     EAaSysMbRetVal_NotInitialized = 10
 };
 
-/* Published in mode KeptPerId when nodes connect or leave: the number of nodes, then their ids, all u32. */
+/* Published in mode KeptPerId when nodes connect or leave: the number of nodes, then their ids, all u32. A
+   dead node stays in the list until it returns or AaSysMbFlush removes it. To notice within 3 s that a node
+   is gone, poll its CPID 0x615 each second (AaProSupervision.h). */
 #define AASYSMB_GLOBAL_NODE_LIST_MSG 0x0C5E
 
 /* Creates a publication and returns its payload, filled with 0, or NULL on failure. The publisher must be on
@@ -55,13 +61,16 @@ AA_API u32 AaSysMbRecall(void** publication);
 /* Sets a prepared publication's payload format: 0 host order, 2 big-endian. Returns 0, or 1 if refused. */
 AA_API u32 AaSysMbSetApf(void** publication, u32 apf);
 
-/* An address has at most one subscription to an id; a second one is ignored. A publication may come from a
-   node of the other byte order: then AaSysComIsHostAndMsgEndianSame returns 0 for it. */
+/* An address has at most one subscription to an id; a second one is ignored. So a thread with a fixed address
+   unsubscribes before it ends: otherwise, the next thread with this address gets no kept publications. A
+   publication may come from a node of the other byte order: then AaSysComIsHostAndMsgEndianSame returns 0 for
+   it. */
 AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone);
 AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone);
 /* Removes the kept publication of this id and publisher. */
 AA_API EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone);
-/* Removes an address's publications, subscriptions or both. CPID 0xFFFF: all addresses of the node. */
+/* Removes an address's publications, subscriptions or both. CPID 0xFFFF: all addresses of the node. With mode
+   Both, this removes a dead node. If the node is alive, it returns by itself and keeps all that it has. */
 AA_API EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone);
 
 /* The state of the broker. localSysMbInfo is NULL while the process is not attached. */

@@ -144,7 +144,7 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
 {
     TestUser server, me;
     AaMbServerWatch watch;
-    watch.start(false);
+    watch.start(false, false);
     for (u32 i = 0; i < 20; ++i) {
         watch.ask(server.address(), me.address());
         const u32 answer[] = {i, aaMbInfoStatistics, 0, 0, 1000000 * (i + 1), 0}; // for the previous question
@@ -158,6 +158,18 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
         watch.ask(server.address(), me.address());
     EXPECT_TRUE(watch.isSilentForLong());
     watch.stopListening();
+}
+
+TEST_F(BrokerTest, AServerThatHasForgottenThisNodeIsNoticedWithItsFirstAnswer)
+{
+    TestUser server, me;
+    AaMbServerWatch watch;
+    watch.start(false, true);
+    watch.ask(server.address(), me.address());
+    const u32 answer[] = {1, aaMbInfoStatistics, 0, 0, 1000000, 0};
+    const AaMessage message = AaMessage::create(AASYSMB_INFO_RESP_MSG, sizeof answer, me.address());
+    memcpy(message.payload(), answer, sizeof answer);
+    EXPECT_FALSE(watch.isSameServer(message.get()));
 }
 
 TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)

@@ -112,7 +112,13 @@ void AaMbServer::flush(const AaMbCommand& command)
             printRemoved(record);
         return flushed;
     };
-    if (header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF)) {
+    const bool isRemoval = header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF);
+    const bool isByOther = isRemoval && AaSysComSicadGetNid(sender) != id;
+    const bool isMaster = id == AaSysComSicadGetNid(address_);
+    if (isByOther && isMaster)
+        return print(wrn(), "%s: Master node 0x%04X is not removed (sicad=0x%08X sender=0x%08X)", function,
+                     id, header.sicad, sender);
+    if (isRemoval && !isMaster) {
         print(inf(), "%s: Node 0x%04X has been removed (sicad=0x%08X sender=0x%08X)", function, id,
               header.sicad, sender);
         note(stats_.lastNodeRemoved, stats_.nodesRemoved);
@@ -128,7 +134,10 @@ void AaMbServer::flush(const AaMbCommand& command)
         if (header.oper != EAaSysMbFlushMode_Publications)
             node->subscriptions.eraseIf(fits);
     }
-    send(AASYSMB_FLUSH_CMD_MSG, header, id, sender);
+    // Another node may take a living one for dead. The living one must not delete its items: its broker
+    // notices that the server no longer knows it, connects again and hands them over.
+    if (!isByOther)
+        send(AASYSMB_FLUSH_CMD_MSG, header, id, sender);
 }
 
 void AaMbServer::deleteRecord(const AaMbCommand& command)

@@ -197,14 +197,12 @@ void AaMbServerConnection::acknowledged(void* message)
     const bool listWanted = isForeign || offered == list;
     const u32 clock = isForeign ? aaSwap(command.header.ch) : command.header.ch;
     serverAhead_ = clock != 0 ? std::optional(clock - aaMbClock()) : std::nullopt;
-    if (isResumed) {
-        watch_.start(isForeign);
+    watch_.start(isForeign, serverAhead_.has_value()); // servers that send their clock also count
+    if (isResumed)
         return handOver(listWanted);
-    }
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
     print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
               function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
-    watch_.start(isForeign);
     watch_.countSentAnew();
     handOver(listWanted);
     setServerOnline(1);

@@ -6,9 +6,9 @@
 // the server whether all have arrived.
 //
 // A new connection is also the only repair. The broker connects and hands over again when the server has
-// restarted, when the server's node is gone, and when the counts show that commands were lost in either
-// direction. In the last case, the server keeps its records and the connection stays in use, so the other
-// nodes notice nothing.
+// restarted or has removed this node, when the server's node is gone, and when the counts show that commands
+// were lost in either direction. In the last case, the server keeps its records and the connection stays in
+// use, so the other nodes notice nothing.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "SentOn.h"

@@ -25,7 +25,7 @@ u64 microsecondsFrom(u64 earlier, u64 later)
 
 } // namespace
 
-void AaMbServerWatch::start(bool isForeign)
+void AaMbServerWatch::start(bool isForeign, bool isCounted)
 {
     isForeign_ = isForeign;
     asked_ = known_ = aaNow();
@@ -33,7 +33,7 @@ void AaMbServerWatch::start(bool isForeign)
     unanswered_ = 0;
     arrived_ = 1;
     lost_ = calmAnswers_ = 0;
-    isCounted_ = false;
+    isCounted_ = isCounted;
     missingSince_ = 0;
 }
 

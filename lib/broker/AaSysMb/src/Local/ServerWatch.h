@@ -10,7 +10,8 @@
 
 class AaMbServerWatch {
 public:
-    void start(bool isForeign); // call when connected; isForeign: the server has the other byte order
+    // Call when connected. isForeign: the server has the other byte order. isCounted: it counts the commands.
+    void start(bool isForeign, bool isCounted);
     // Microseconds to the next question, 0 when it is due.
     u32 timeToAsk() const;
     void ask(TAaSysComSicad server, TAaSysComSicad self);
