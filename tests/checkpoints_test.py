@@ -60,7 +60,7 @@ class Checkpoints(unittest.TestCase):
             self.assertEqual(OK, report(FIRST, 1024, 10))
             # Several attempts, because a busy machine may answer too late.
             self.assertTrue(wait_for(lambda: report(FIRST, 1, 0) == NO_SPACE))
-            self.assertEqual("Checkpoints count: 1024\r\n", ask("checkpoints -n"))
+            self.assertTrue(wait_for(lambda: ask("checkpoints -n") == "Checkpoints count: 1024\r\n"))
             self.assertEqual((OK, list(range(FIRST, FIRST + 1024))), collect(courier))
 
             courier.ask(LOCAL + 0x65D, resetIndicationId, words(19))
