@@ -141,7 +141,7 @@ class Run(unittest.TestCase):
                                    ("exec qoxecho", "qoxecho: no node named other is running"),
                                    (">/dev/shm/QOX-AAMEM_SDM_POOL-77-other; exec qoxecho",
                                     "qoxecho: the node named other belongs to user 77"),
-                                   ("truncate -s +1 /dev/shm/QOX-AARTOSAPI_SHM_TABLES-*; QOX_CE_NAME=node1 exec qoxecho",
+                                   ("truncate -s +1 /dev/shm/QOX-AASHELL_PROC_TABLE-*; QOX_CE_NAME=node1 exec qoxecho",
                                     "qoxecho: the node named node1 runs with another version")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
                                   capture_output=True, text=True, timeout=90 * PATIENCE)

@@ -153,7 +153,7 @@ u32 AaMemCeUninit(void)
 
 static bool mapPool(SharedPool& pool)
 {
-    pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
+    pool.heap = static_cast<AaMemOffsetHeap*>(aaMapWholeShmObj(pool.object, pool.size));
     if (pool.heap == nullptr) {
         print.err("Failed to open shared memory for %s pool", pool.shortName);
         // Pooled memory is the first part of the node that a process looks for. If it is missing, no node is

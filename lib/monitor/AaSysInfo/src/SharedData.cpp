@@ -4,7 +4,7 @@
 #include "AaMem.h"
 #include "AaPro.h"
 #include "AaReport.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaStartup.h"
 #include <cstring>
 #include <unistd.h>
@@ -169,7 +169,7 @@ SharedData* createSharedObject()
 SharedData* openSharedObject()
 {
     print.dbg("%s: IN", __func__);
-    void* memory = OpenAndMapShmObj(AASYSINFO_SHM_NAME, sizeof(SharedData));
+    void* memory = aaMapWholeShmObj(AASYSINFO_SHM_NAME, sizeof(SharedData));
     if (!memory)
         print.wrn("%s: OpenAndMapShmObj failed AASYSINFO_SHM_NAME=%s size=%zu", __func__, AASYSINFO_SHM_NAME,
                   sizeof(SharedData));

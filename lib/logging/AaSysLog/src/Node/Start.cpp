@@ -9,7 +9,7 @@
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSeverity.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "Files/FileSteps.h"
 #include "Service/Service.h"
 #include "Print/FeatureBuffers.h"
@@ -36,7 +36,7 @@ void fatal(const char* text)
 
 SAaSysLogShared* mapShared()
 {
-    return static_cast<SAaSysLogShared*>(OpenAndMapShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)));
+    return static_cast<SAaSysLogShared*>(aaMapWholeShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)));
 }
 
 void useShared(SAaSysLogShared* shared)

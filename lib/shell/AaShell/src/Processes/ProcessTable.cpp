@@ -98,7 +98,7 @@ void AaShellProcessInitCe()
 void AaShellProcessInitEe()
 {
     AaSemCreateNamedC(&semaphore, lockName, 1);
-    table = static_cast<Table*>(OpenAndMapShmObj(objectName, sizeof(Table)));
+    table = static_cast<Table*>(aaMapWholeShmObj(objectName, sizeof(Table)));
     AA_ASSERT(table != nullptr);
     aaDisownNodeLock(table->holder);
     AaShellAddCommand("proc", "Print list of running processes", AaShellProc);
