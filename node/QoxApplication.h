@@ -4,9 +4,9 @@
    These ids are for applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log domains 1 to 32
    except 11 and 12, R&D domains 0 to 104 except 1, 35 and 63.
 
-   A second instance of a program takes the first one's fixed CPIDs. When the second one ends, the first one
-   still gets nothing. For these CPIDs, the log line "was stolen from" is a warning if the former owner still
-   runs. */
+   A second instance of a program takes the first one's fixed CPIDs, and the log says "CpId ... was stolen
+   from". When the second one ends, the first one still gets nothing. If the former owner has ended, the line
+   is harmless. */
 #ifndef QOX_APPLICATION_H
 #define QOX_APPLICATION_H
 
