@@ -69,8 +69,9 @@ AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subs
 AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone);
 /* Removes the kept publication of this id and publisher. */
 AA_API EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone);
-/* Removes an address's publications, subscriptions or both. CPID 0xFFFF: all addresses of the node. With mode
-   Both, this removes a dead node. If the node is alive, it returns by itself and keeps all that it has. */
+/* Removes an address's publications, subscriptions or both. CPID 0xFFFF: all addresses of the node. Use
+   this with mode Both to remove another node that is dead. If that node is alive, it returns by itself and
+   keeps all that it has. */
 AA_API EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone);
 
 /* The state of the broker. localSysMbInfo is NULL while the process is not attached. */

@@ -119,7 +119,7 @@ bool AaMbServerWatch::isSameServer(void* answer)
     const u64 expectedUs = knownRunUs_ + microsecondsFrom(known_, asked_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
-    if (std::exchange(isCounted_, start.head.sent != 0) && !isCounted_)
+    if (isCounted_ && start.head.sent == 0)
         return false; // the server no longer knows this node
     known_ = aaNow(); // even if the answer is late, the server had run that long by now
     knownRunUs_ = runUs;

@@ -18,7 +18,7 @@ public:
     bool isGone(const SAaSysComCommErrorNotif& notification) const;
     bool isSilentForLong() const;
     void stopListening();
-    // Returns false if the server has restarted since its last answer or since the connection.
+    // Returns false if the server has restarted or removed this node since the connection.
     bool isSameServer(void* answer);
     // Both sides count the commands between them.
     void noteArrived() { ++arrived_; }
