@@ -296,11 +296,12 @@ class Postmortem(unittest.TestCase):
             self.assertIn("last words", members(aside.read("AaSysLog_1.zip"))["runtime_DEFAULT.log.xz"])
 
     def test_last_words_survive_on_full_volumes(self):
-        def leave_no_room_for_two_logs():
-            subprocess.run("cp -a rpram old && mount -t tmpfs -o size=9m tight rpram && cp -a old/* rpram",
+        def leave_no_room_for_two_logs():  # a new volume each time: the killed node's log may keep its space for a moment
+            subprocess.run("cp -aT rpram old && mount -t tmpfs -o size=9m tight rpram && cp -a old/* rpram",
                            cwd=NODE, shell=True, check=True)
 
         def nor_elsewhere():
+            leave_no_room_for_two_logs()
             os.makedirs(f"{NODE}/ram/syslog_temp", exist_ok=True)
             subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/ram/syslog_temp"], check=True)
 

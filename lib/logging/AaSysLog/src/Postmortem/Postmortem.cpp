@@ -193,13 +193,8 @@ void Postmortem::moveRuntimeToTemp()
             AaFileRemoveDir(last.c_str());
         renameRun(incoming, "lastRun");
     }
-    if (isTight()) {
+    if (isTight())
         convertWaiting();
-        // The kernel may free the removed log's space some time after the processes that used it have ended.
-        constexpr u32 patienceUs = 2'000'000, stepUs = 5000;
-        for (u32 waited = 0; !files.empty() && isTight() && waited < patienceUs; waited += stepUs)
-            usleep(stepUs);
-    }
     workFolder_ = workFolders_[isTight()];
     ensureFolder(__func__, workFolder_);
 }
