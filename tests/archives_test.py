@@ -266,11 +266,12 @@ class Tar(FileTest):
             zeros.truncate(300 << 20)
         killed = self.caller()
         print("AaFileTarGzipItem", "/ffs/t", "/ffs/zeros", "NULL", sep="\t", file=killed.process.stdin, flush=True)
-        self.assertTrue(wait_for(lambda: get("/ffs/t")))
+        runs = lambda program: subprocess.run(["pgrep", "-x", program], stdout=subprocess.DEVNULL).returncode == 0
+        self.assertTrue(wait_for(lambda: runs("gzip")))
         killed.process.kill()
         killed.end()
         self.assertEqual(0, self.files.AaFileTarItem("/ffs/t", "/ffs/f", "/ffs"))
-        self.assertTrue(wait_for(lambda: subprocess.run(["pgrep", "-x", "tar"], stdout=subprocess.DEVNULL).returncode))
+        self.assertTrue(wait_for(lambda: not runs("tar")))
         self.assertEqual((["f"], 10240), (self.members(), len(get("/ffs/t"))))
 
     def test_extraction(self):
