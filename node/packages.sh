@@ -10,20 +10,33 @@ for_tests=(libgtest-dev unzip zip openssl curl tcpdump)
 peers=(vsftpd tftp-hpa tftpd-hpa openssh-server openssh-sftp-server openssh-client ntpsec rsyslog)
 [ "$(uname -m)" != x86_64 ] || peers+=(user-mode-linux) # Debian has it only there
 
+# Runs apt-get as root. Waits while another program uses it, because a new cloud machine first updates itself.
+apt_get() {
+    local errors result waits= root=()
+    [ "$(id -u)" = 0 ] || root=(sudo)
+    while result=0
+          errors=$("${root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -q "$@" 2>&1 >/dev/null) || result=$?
+          [[ $errors = *"Could not get lock"* ]]; do
+        [ "$waits" ] || echo "waiting for another program that uses apt:"$'\n'"$errors" >&2
+        waits=1
+        sleep 1
+    done
+    [ -z "$errors" ] || echo "$errors" >&2
+    return "$result"
+}
+
 install_packages() {
-    local package missing=() root=()
+    local package missing=()
     for package in "$@"; do
         dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
     done
     [ ${#missing[@]} -gt 0 ] || return 0
-    [ "$(id -u)" = 0 ] || root=(sudo)
     if [ "$(id -u)" != 0 ] && ! command -v sudo >/dev/null; then
         echo "missing packages, to be installed by root: ${missing[*]}" >&2
         exit 1
     fi
     echo "installing ${missing[*]}" >&2
-    "${root[@]}" apt-get update -q >/dev/null &&
-        "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
+    apt_get update && apt_get install -y --no-install-recommends "${missing[@]}"
 }
 
 # unpack_packages FOLDER PACKAGE...: unpacks the packages, and the libraries that they need and the machine lacks.
@@ -32,7 +45,7 @@ unpack_packages() {
     shift
     [ "$(cat "$folder/.packages" 2>/dev/null)" != "$*" ] || return 0
     echo "unpacking $* into $folder" >&2
-    apt-cache show "$@" >/dev/null 2>&1 || apt-get update -q >/dev/null
+    apt-cache show "$@" >/dev/null 2>&1 || apt_get update
     libraries=$(apt-get install -s --no-install-recommends "$@" | awk '$1 == "Inst" && $2 ~ /^lib/ { print $2 }')
     rm -rf "$folder"
     mkdir -p "$folder/archives"
