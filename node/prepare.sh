@@ -8,9 +8,10 @@ trap 'trap - INT; kill -INT $$' INT
 top=$(CDPATH= cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 build=${BUILD_DIR:-$top/build}
 
-if [[ $top$build = *[\;\$]* ]]; then
-    # CMake takes the part before a semicolon for a folder of its own and empties it. "$" becomes a part of shell commands.
-    echo "no folder with ';' or '\$' in its path can be built: $top, $build" >&2
+# CMake takes the part before a semicolon for a folder of its own and empties it. Commands and search paths misread others.
+unusable='][;$=:,|<>"\'
+if [[ $top$build = *["$unusable"]* ]]; then
+    echo "no folder with one of $unusable in its path can be built: $top, $build" >&2
     exit 1
 fi
 
