@@ -91,7 +91,7 @@ bool removeFile(const char* caller, const std::string& path)
 bool syncFile(const std::string& path)
 {
     const std::string file = aaNativePath(path), folder = file.substr(0, file.rfind('/'));
-    return std::ranges::all_of(std::initializer_list{file, folder}, [](const std::string& each) {
+    return std::ranges::all_of(std::initializer_list<std::string>{file, folder}, [](const std::string& each) {
         const AaDescriptor opened(open(each.c_str(), O_RDONLY | O_CLOEXEC));
         return opened && (fsync(opened.get()) == 0 || errno == EINVAL);
     });
