@@ -16,6 +16,8 @@ sys.dont_write_bytecode = True  # the folder may be an installed one
 sys.path.insert(0, os.path.dirname(__file__))  # missing with PYTHONSAFEPATH
 import world
 
+os.environ.pop("TZ", None)  # nodes have their own /etc/localtime
+
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
 # Nodes share the machine's clock, so their processes get no right to set it.
@@ -116,7 +118,7 @@ ENTER = """#!/bin/sh
 # Runs a command inside this node: {root}/enter COMMAND...
 [ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p {no_clock} env QOX_SEALED=1 {root}/enter "$@"
 cd {root}
-exec {network} env {environment} "$@"
+exec {network} env -u TZ {environment} "$@"
 """
 
 
