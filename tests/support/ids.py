@@ -9,7 +9,7 @@ CONSTANTS = (rf"[A-Z][A-Z0-9]*_\w+[ =]+{HEX}", rf"\w+Cpid = {HEX}", r"\w+_CPID [
 
 def taken():
     """Returns (id, name, file) of each id in use."""
-    found = subprocess.run(["grep", "-rEo", "--include=*.h", "--include=*.cpp", "--exclude-dir=test",
+    found = subprocess.run(["env", "LC_ALL=C", "grep", "-rEo", "--include=*.h", "--include=*.cpp", "--exclude-dir=test",
                             rf"\b({'|'.join(CONSTANTS)})\b", "lib"],
                            cwd=f"{os.path.dirname(__file__)}/../..", stdout=subprocess.PIPE, text=True, check=True).stdout
     return sorted((int(id, 0), name, file) for file, name, id in re.findall(r"(.+?):.*?(\w+)[ =]+(\w+)\n", found))
