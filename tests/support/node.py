@@ -1,5 +1,5 @@
 """For tests that run inside a sealed node: python3 tests/NAME.py BUILD [unittest's arguments]"""
-import glob, os, re, subprocess, sys, threading, time, unittest
+import concurrent.futures, glob, os, re, subprocess, sys, threading, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
@@ -28,9 +28,12 @@ def run_each(sealed=True):
         return run(sealed)
     suites = unittest.defaultTestLoader.loadTestsFromModule(sys.modules["__main__"])
     names = [test.id().removeprefix("__main__.") for suite in suites for test in suite]
-    tests = [subprocess.Popen([sys.executable, *sys.argv, name], stderr=subprocess.PIPE, text=True) for name in names]
-    for test in tests:
-        sys.stderr.write(test.communicate()[1])
+    start = lambda name: subprocess.run([sys.executable, *sys.argv, name], stderr=subprocess.PIPE, text=True)
+    # Each test has its own node. 27 nodes need 2 GB, so that small computers run only a few at once.
+    kilobytes = int(re.search(r"MemTotal: *(\d+)", text("/proc/meminfo"))[1])
+    with concurrent.futures.ThreadPoolExecutor(kilobytes // 600_000 or 1) as pool:
+        tests = list(pool.map(start, names))
+    sys.stderr.writelines(test.stderr for test in tests)
     sys.exit(not tests or any(test.returncode for test in tests))
 
 
