@@ -32,9 +32,11 @@ def run_each(sealed=True):
     # Each test has its own node. 27 nodes need 2 GB, so that small computers run only a few at once.
     kilobytes = int(re.search(r"MemTotal: *(\d+)", text("/proc/meminfo"))[1])
     with concurrent.futures.ThreadPoolExecutor(kilobytes // 600_000 or 1) as pool:
-        tests = list(pool.map(start, names))
-    sys.stderr.writelines(test.stderr for test in tests)
-    sys.exit(not tests or any(test.returncode for test in tests))
+        failed = not names
+        for test in pool.map(start, names):
+            sys.stderr.write(test.stderr)
+            failed |= test.returncode != 0
+    sys.exit(failed)
 
 
 def peer(path):
