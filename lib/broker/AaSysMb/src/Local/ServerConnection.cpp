@@ -247,8 +247,7 @@ void AaMbServerConnection::answered(void* message)
     if (!isServerOnline())
         return;
     if (!watch_.isSameServer(message)) {
-        print.wrn("%s: Message broker server 0x%08X has restarted or removed this node", __func__,
-                  serverAddress_);
+        print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
         return reconnect();
     }
     if (watch_.isGapOver())
