@@ -1,7 +1,7 @@
 /* Copies files and trees, also between volumes. Links are copied as links, and each copy gets the permissions
    of its source. FIFOs, sockets and devices are not copied. The stored bytes are copied as they are, never
    encrypted or decrypted. Therefore, only files from "/safe/" can be copied to "/safe/"; write other files
-   there through a stream. */
+   there through a stream. Call AaFileSyncAll afterwards if the copies must survive a power loss. */
 #ifndef AA_FILE_COPY_H
 #define AA_FILE_COPY_H
 

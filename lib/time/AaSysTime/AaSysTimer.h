@@ -1,4 +1,5 @@
-/* Timers that send a message or run a function, once or periodically. */
+/* Timers that send a message or run a function, once or periodically. On a busy machine, a periodic timer
+   may skip expiries: don't measure time by counting them. */
 #ifndef AA_SYS_TIMER_H
 #define AA_SYS_TIMER_H
 

@@ -1,8 +1,9 @@
 /* Lets services add files to troubleshooting snapshots of the node.
 
    A service registers a file once. For a snapshot, one EU of its process freezes all files (prepare), has
-   them written one by one (store), and releases each after it was fetched (delete). The callbacks run one
-   after the other, without a lock of this service. They should not register or unregister files. */
+   them written one by one (store), and releases each (delete), even if it was not fetched. So delete must not
+   remove data that exists only once. It does not run after a failed store. The callbacks run one after the
+   other, without a lock of this service. They should not register or unregister files. */
 #ifndef AA_TRBL_H
 #define AA_TRBL_H
 
