@@ -188,14 +188,16 @@ class SicFtp(TransferCase):
         self.await_other_node()
         pid = daemon(2)
         slow("timeout", 60_000_000)
-        slow("tag16", "qox.service.aafile.sicftp.client.put.delay", 50)
-        slow.begin("put", OTHER, "/ram/long", "/ram/cut")
-        self.assertTrue(wait_for(there("/ram/cut.part").exists, 20))
+        slow("tag16", "qox.service.aafile.sicftp.client.put.delay", 60_000)
+        os.truncate(here("/ram/long"), 25_000)
+        self.small_volume(there("/ram/small"))  # too small for this file and the first block of another upload
+        slow.begin("put", OTHER, "/ram/long", "/ram/small/cut")
+        self.assertTrue(wait_for(there("/ram/small/cut.part").exists, 20))
         slow.process.kill()
-        self.assertTrue(wait_for(there("/ram/cut.part.outdated").exists, 20))
-        self.assertEqual(0, self.call("put", OTHER, "/ram/long", "/ram/cut"))
-        self.assertEqual((data, pid), (there("/ram/cut").read_bytes(), daemon(2)))
-        self.assertEqual([], [*there("/ram").glob("cut.*")])
+        self.assertTrue(wait_for(there("/ram/small/cut.part.outdated").exists, 20))
+        self.assertEqual(0, self.call("put", OTHER, "/ram/long", "/ram/small/cut"))
+        self.assertEqual((data[:25_000], pid), (there("/ram/small/cut").read_bytes(), daemon(2)))
+        self.assertEqual(["cut"], os.listdir(there("/ram/small")))
 
 
 run(nodes=2)

@@ -4,7 +4,8 @@
 
    A transfer writes "NAME.part" and renames it at its end. It never replaces an existing file. If a process
    is killed during an upload, the remote node refuses the file's name for up to half a minute
-   (EAaFileSicFtpRet_FileNotWritable). */
+   (EAaFileSicFtpRet_FileNotWritable). Then the incomplete file may stay there as "NAME.part.outdated", until
+   the next transfer to NAME begins. */
 #ifndef AA_FILE_SIC_FTP_H
 #define AA_FILE_SIC_FTP_H
 

@@ -103,7 +103,12 @@ std::string createTmpFileName(const std::string& name, const char* suffix)
 AaFileWriteLock lockPart(const std::string& name, const char* destination)
 {
     AaFileWriteLock lock = aaTransferLock(name.c_str());
-    return AaTransferFile(destination, "r") ? AaFileWriteLock() : std::move(lock);
+    if (!lock || AaTransferFile(destination, "r"))
+        return {};
+    // The volume may have no room for both the abandoned upload and this transfer.
+    if (const std::string outdated = name + outdatedSuffix; outdated.size() < nameSize)
+        AaFileRemove(outdated.c_str());
+    return lock;
 }
 
 Result renamePart(const char* function, const char* name, const char* destination)
@@ -114,8 +119,6 @@ Result renamePart(const char* function, const char* name, const char* destinatio
     if (const int result = AaFileRename(name, destination))
         return print.fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
                           function, name, destination, result);
-    if (const std::string outdated = std::string(name) + outdatedSuffix; outdated.size() < nameSize)
-        AaFileRemove(outdated.c_str());
     return EAaFileSicFtpRet_OK;
 }
 

@@ -30,9 +30,10 @@ constexpr char partSuffix[] = ".part", outdatedSuffix[] = ".outdated";
 // Returns an empty text if the name would not fit into a message.
 std::string createTmpFileName(const std::string& name, const char* suffix);
 
-// Locks a temporary file. The lock is also empty if another transfer has created the destination meanwhile.
+// Locks a temporary file, and removes the rest of an abandoned upload. The lock is also empty if another
+// transfer has created the destination meanwhile.
 AaFileWriteLock lockPart(const std::string& name, const char* destination);
-// Gives a complete temporary file its final name. Removes the rest of an abandoned upload.
+// Gives a complete temporary file its final name.
 Result renamePart(const char* function, const char* name, const char* destination);
 
 } // namespace sicftp

@@ -51,8 +51,8 @@ const char* collision(Policy policy, const std::string& ongoing, const std::stri
 
 constexpr char collector[] = "aaSicFtpGarbageCollector";
 
-// Renames an unfinished upload, so that its name shows this. It stays until a later upload is complete. If
-// the new name is too long, the file is removed.
+// Renames an unfinished upload, so that its name shows this. It stays until the next transfer to this
+// destination begins. If the new name is too long, the file is removed.
 void putAside(const std::string& temporary)
 {
     const std::string outdated = createTmpFileName(temporary, outdatedSuffix);
