@@ -52,6 +52,19 @@ class Values(ConfigTest):
         here.end()
         self.assertEqual([6], self.process(SECOND, 73)("value", key(73)))
 
+    def test_a_newer_version_of_a_program_adds_parameters(self):
+        old = self.process(SECOND, 72)
+        self.assertEqual([0], old("master", key(72), 5))
+        self.process(FIRST, 72, 6).end()
+        self.assertEqual([0], old("change", EVERYWHERE, CURRENT | PERSISTENT, 72, 5, 7))  # only the old version answers
+        new = self.process(FIRST, 72, 6)
+        self.assertEqual([[5], [7]], [new("value", key(72, index)) for index in (1, 5)])
+        for process in (old, new):
+            process.end()
+        self.process(SECOND, 72)
+        new = self.process(SECOND, 72, 6)
+        self.assertEqual([0, 5, 0, 7, 0, 7, 5], new("read", EVERYWHERE, 72, 5))  # the master's file has this value
+
     def test_several_at_once_lose_nothing(self):
         processes = [self.process(node, 74, 40) for node in (FIRST, FIRST, SECOND, SECOND)]
         for index in range(40):

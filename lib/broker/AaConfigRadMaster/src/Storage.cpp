@@ -104,9 +104,10 @@ bool Storage::initDomain(u32 domain, const Params& defaults)
     return true;
 }
 
-bool Storage::extendDomain(u32 domain, const Params& defaults)
+bool Storage::extendDomain(u32 domain, Params defaults)
 {
     size_t next = parameters(domain).size();
+    std::erase_if(defaults, [=](const SAaConfigRadParams& param) { return param.tag < next; });
     if (!next || !liesWithin(defaults, radKeyLimit))
         return false;
     for (const SAaConfigRadParams& param : defaults)

@@ -37,8 +37,8 @@ class Storage {
 public:
     // Sets the listed parameters to these defaults. A new domain gets as many parameters as the list has.
     bool initDomain(u32 domain, const Params& defaults);
-    // Appends parameters if their indices continue those of the domain.
-    bool extendDomain(u32 domain, const Params& defaults);
+    // Appends the parameters that the domain lacks, if their indices continue those of the domain.
+    bool extendDomain(u32 domain, Params defaults);
     bool deleteDomain(u32 domain);
 
     bool setValues(u32 domain, const Params& params, const ValueSource& source, u32 mask);

@@ -3,6 +3,9 @@
 // The global files of every node contain the system-wide values. On the master's node, the master writes
 // them. On any other node, the slave that the master selects writes them. The local files contain the values
 // that were set for this node only.
+//
+// An older version of a program lacks the parameters of a newer one. This is no failure if the master sets
+// them for all nodes.
 #include "AaSysTime.h"
 #include "Slave.h"
 
@@ -65,7 +68,7 @@ bool setAndStore(const SetReq& request, const Params& params, bool isFromMaster)
         return true;
     bool done = true;
     for (const SAaConfigRadParams& param : params)
-        done &= setOrPrint(function, request.domain, param);
+        done &= setOrPrint(function, request.domain, param) || isFromMaster;
     print.dbg("%s: set %u parameters", function, request.noOfParams);
     AaConfigRadNotifUpdateSubscribers(request.domain);
     if (!done || !isStored(request.settingType))
@@ -155,7 +158,7 @@ bool handleExtSetReqActual(const ExtSetReq& request, const Params& params)
     if (request.mask & currentBit) {
         print.dbg("%s: Current values will be set", __func__);
         for (const SAaConfigRadParams& param : params)
-            if (!setOrPrint(__func__, request.domain, param))
+            if (!setOrPrint(__func__, request.domain, param) && request.scope == EAaConfigRadScope_Local)
                 return false;
     }
     print.dbg("%s: %u parameters have been set", __func__, request.noOfParams);

@@ -86,9 +86,10 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
     Params defaults;
     for (const SAaConfigRadSyncParams& record : *records)
         defaults.push_back({record.tag, record.size, record.defaultValue});
-    if (store_.extendDomain(domain, defaults)) {
-        loadFileValues(domain, defaults.front().tag);
-    } else if (!store_.hasDomain(domain) || (isOwnCe && domain == platformDomain)) {
+    const u32 known = u32(store_.parameters(domain).size());
+    if (store_.extendDomain(domain, defaults))
+        loadFileValues(domain, known);
+    if (!store_.hasDomain(domain) || (isOwnCe && domain == platformDomain)) {
         if (!initDomain(domain, defaults)) {
             print.wrn("%s: Domain 0x%X initialization from 0x%X (0x%X) RadSlave failed", __func__, domain,
                       sender, request.requestor);
