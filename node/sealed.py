@@ -10,7 +10,7 @@ new namespaces and starts the nodes. Through a pipe between them, the outer proc
 the outer process ends for any reason, and then the nodes stop. When the inner process ends, the kernel kills all
 processes that are left.
 """
-import contextlib, os, re, shlex, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import contextlib, fcntl, os, re, shlex, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 sys.dont_write_bytecode = True  # the folder may be an installed one
 sys.path.insert(0, os.path.dirname(__file__))  # missing with PYTHONSAFEPATH
@@ -40,13 +40,32 @@ def search_path(build):
 
 # --- outside -----------------------------------------------------------------------------------------------------
 
+@contextlib.contextmanager
+def run_folder(runs):
+    """Makes a run's folder, and removes it at the end. This process locks the folder before giving it the name that sweep
+    looks for, and keeps the lock until it ends."""
+    folder = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
+    fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
+    os.rename(folder, root := f"{folder}.locked")
+    try:
+        yield root
+    finally:
+        shutil.rmtree(root, ignore_errors=True)
+
+
 def sweep(runs):
-    """Removes the folders of runs that were killed."""
+    """Removes the folders of runs that were killed, whose locks are gone. /proc cannot show whether a run lives,
+    because it may be in another container, or outside the node in which this process runs."""
     for name in os.listdir(runs):
-        path = os.path.join(runs, name)
-        owner = re.match(r"qox-run-(\d+)-", name)
-        if owner and not os.path.exists(f"/proc/{owner[1]}"):
-            shutil.rmtree(path, ignore_errors=True)
+        if re.fullmatch(r"qox-run-.*\.locked", name):
+            path = os.path.join(runs, name)
+            with contextlib.suppress(OSError):  # still locked, another user's, or removed meanwhile
+                folder = os.open(path, os.O_RDONLY | os.O_DIRECTORY)
+                try:
+                    fcntl.flock(folder, fcntl.LOCK_EX | fcntl.LOCK_NB)
+                    shutil.rmtree(path, ignore_errors=True)
+                finally:
+                    os.close(folder)
 
 
 def outside(build, count, command):
@@ -68,13 +87,12 @@ def outside(build, count, command):
             signal.signal(number, report)
     signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGINT])  # the starting script has blocked it until now
     sweep(runs)
-    root = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
     seal = ["env", "--ignore-signal=INT", "unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child",
             "--mount-proc", "--propagation", "private"]
     if os.getuid() != 0:
         seal += ["--user", "--map-root-user"]
     seal += NO_CLOCK
-    try:
+    with run_folder(runs) as root:
         check = subprocess.run([*seal, "ip", "link", "set", "lo", "up"], stderr=subprocess.DEVNULL)
         if check.returncode > 0:  # not if a signal has ended it
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces);\n"
@@ -85,8 +103,6 @@ def outside(build, count, command):
         os.close(signals_read)
         write_init_file(root, inner.pid)
         code = inner.wait()
-    finally:
-        shutil.rmtree(root, ignore_errors=True)
     if code == 128 + signal.SIGINT and signal.SIGINT in reported:
         # A loop in the caller's shell ends only if a signal has ended this process.
         signal.signal(signal.SIGINT, signal.SIG_DFL)
@@ -116,7 +132,7 @@ LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null ||
 
 ENTER = """#!/bin/sh
 # Runs a command inside this node: {root}/enter COMMAND...
-[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p {no_clock} env QOX_SEALED=1 {root}/enter "$@"
+[ "$QOX_SEALED" = {top} ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p {no_clock} env QOX_SEALED={top} {root}/enter "$@"
 cd {root}
 exec {network} env -u TZ {environment} "$@"
 """
@@ -200,7 +216,7 @@ class Node:
                 text = text.replace("</config>", f'<tag name="{key}" type="{kind}">{value}</tag></config>')
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
-        self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
+        self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": top,
                             "PATH": search_path(build), "LD_LIBRARY_PATH": f"{build}:{build}/../lib",
                             "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board",
                             "QOX_SYSCOM_NET": "/dev/shm/syscom" + (f"-{self.name}" if "QOX_APART" in os.environ else "")}

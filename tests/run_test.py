@@ -207,5 +207,11 @@ class Run(unittest.TestCase):
         subprocess.run([*START, "true"], timeout=90 * PATIENCE)  # the next run removes the folder of the killed one
         self.assertEqual([], runs_of(process))
 
+    def test_a_run_inside_a_node_works_and_leaves_the_node_its_files(self):
+        command = '"$@" -k test_the_printed_shell_command && cat /etc/passwd $QOX_NODE/early.xml'
+        done = subprocess.run([*START, "sh", "-c", command, "sh", sys.executable, __file__, BUILD], capture_output=True,
+                              text=True, timeout=90 * PATIENCE)
+        self.assertEqual(0, done.returncode, done.stderr)
+
 
 run_each(sealed=False)

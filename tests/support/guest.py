@@ -6,7 +6,10 @@ A test gets this kernel with run(..., guest=True); its sealed nodes are the same
 
 The guest is an ordinary process, which sees the machine's files read-only and has no network to it. It has one CPU and
 slow system calls: boot once for a script, start few programs, send hundreds of messages and not thousands."""
-import ctypes, glob, json, os, shlex, signal, subprocess, sys, tempfile
+import ctypes, glob, json, os, shlex, signal, subprocess, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "node"))
+import sealed
 
 MODULES = ["hmac", "ipv6", "sctp", "veth", "bridge"]  # without the first, an SCTP socket cannot listen
 SLOWER = 3  # how many times slower than the machine
@@ -28,7 +31,7 @@ def outside(build, command):
     peers = f"{build}/peers"
     if not os.path.exists(f"{peers}/usr/bin/linux.uml"):
         sys.exit(f"user-mode-linux is not unpacked in {peers}: ./test does that")
-    with tempfile.TemporaryDirectory(prefix=f"qox-run-{os.getpid()}-", dir=build) as scratch:
+    with sealed.run_folder(build) as scratch:
         os.mkdir(runs := f"{scratch}/runs")
         environment = {**os.environ, "QOX_GUEST": "1", "TMPDIR": runs, "PYTHONDONTWRITEBYTECODE": "1",
                        "AA_TEST_PATIENCE": str(SLOWER * int(os.environ.get("AA_TEST_PATIENCE", 1)))}
