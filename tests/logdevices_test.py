@@ -175,18 +175,21 @@ class Search(unittest.TestCase):
                                              stdin=subprocess.DEVNULL, text=True)
             return struct.unpack(f"{OTHER_ORDER}4I4s2I", bytes.fromhex(answer))[1:]
 
-        def search():
-            self.assertEqual((0, 1), unpack(courier.ask(SERVICE, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
+        def search(client):
+            service = 0x1011 << 16 | AASYSLOG_CPID
+            self.assertEqual((0, 1), unpack(client.ask(service, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
             self.assertTrue(wait_for(lambda: settings()[2] == TO_MASTER))
 
         own = (2, 3, UDP, bytes([127, 0, 0, 1]), 9, 0)
         printing("send", CONTROLS_SET, struct.pack(f"{OTHER_ORDER}3I4s2I", *own).hex(), node=other)
         ask(f"rad -w {0x100B8} 1")
-        search()
-        courier.kill()
-        self.assertTrue(wait_for(lambda: settings() == own), settings())
+        for client in courier, Courier(f"{other}/enter"):
+            search(client)
+            client.ask(client.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the service has its answer
+            client.kill()
+            self.assertTrue(wait_for(lambda: settings() == own), settings())
         courier = Courier()
-        search()
+        search(courier)
         kill()
         courier.end()
         self.assertTrue(wait_for(lambda: printing("system", 1, "alarm", node=other) or "alarm" in log(other)))

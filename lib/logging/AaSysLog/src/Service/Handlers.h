@@ -24,7 +24,7 @@ Handler handlePrintDump, handleLz4Dump, handleInterruptPrint, handleSystemPrint,
 Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteStop;
 
 // Searches for texts.
-Handler stringRegisterReq, stringUnregisterReq;
+Handler stringRegisterReq, stringUnregisterReq, handleUserList;
 void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value);
 // Ends the searches of clients that are gone. Returns the microseconds until the next check.
 u32 aaSyslogWatchSearches();

@@ -63,6 +63,7 @@ constexpr Row rows[] = {
     {CE_NAME_CHANGED_IND_MSG, 0, handleCeName},
     {AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, 0, stringRegisterReq},
     {AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG, 0, stringUnregisterReq},
+    {AASYSCOM_USER_LIST_RESP_MSG, 0, handleUserList},
     {AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 4,
      [](auto&, auto& r) {
          selfPrint(Wrn, "%s: Own registered string ( id = %d ) was found", "CSyslogService_HandleFoundInd",

@@ -52,11 +52,12 @@ void endSearch(u32 id)
         AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
 }
 
-void endSearchesOfGoneClients()
+// A client whose node is silent may only be cut off. So its search ends only if a new one needs its place.
+void endSearchesOfGoneClients(size_t places = SIZE_MAX)
 {
     for (auto next = searches().begin(); next != searches().end();) {
         const auto& [id, search] = *next++;
-        if (search.client.isGone())
+        if (search.client.isGone() || (searches().size() >= places && search.client.isNodeSilent()))
             endSearch(id);
     }
 }
@@ -98,8 +99,9 @@ Status checkRequestValidity(u32 client, const std::string& substring)
     const std::string printable = convertStringToNotFindableForm(substring);
     if (!checkIfSubstringSearchIsEnabled())
         return searchDisabled;
-    endSearchesOfGoneClients();
-    if (searches().size() >= AaConfigRadGetValue(radSubstringSearchMaximum)) {
+    const size_t places = AaConfigRadGetValue(radSubstringSearchMaximum);
+    endSearchesOfGoneClients(places);
+    if (searches().size() >= places) {
         selfPrint(Wrn, "%s Cannot register substring search, too many registered substring searches",
                   __func__);
         return searchTooMany;
@@ -131,7 +133,8 @@ u32 addNewRequest(u32 client, const std::string& substring) // returns its id, 0
     }
     if (searches().empty())
         AaConfigRadSetMasterValue(radSubstringSearchActive, 1);
-    searches()[id] = {AaSysComClient(client), deviceId, substring};
+    auto& search = searches()[id] = {AaSysComClient(client), deviceId, substring};
+    search.client.watch(ownAddress());
     return id;
 }
 
@@ -229,6 +232,12 @@ void stringUnregisterReq(CSyslogService&, AaMessage& request)
     sendResponse(request, id, stringUnregister(request.sender(), id));
 }
 
+void handleUserList(CSyslogService&, AaMessage& users)
+{
+    for (auto& [id, search] : searches())
+        search.client.hear(users);
+}
+
 void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value)
 {
     if (key == radSubstringSearchEnabled)
@@ -248,13 +257,15 @@ void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value)
 
 u32 aaSyslogWatchSearches()
 {
-    constexpr u64 interval = 3 * aaSecond;
+    constexpr u64 interval = aaSecond;
     static u64 next = 0;
     if (searches().empty())
         return AASYSCOM_WAIT_FOREVER;
     if (aaNow() >= next) {
         const AaCancelGuard cancel;
         const ServiceLock lock;
+        for (auto& [id, search] : searches())
+            search.client.watch(ownAddress());
         endSearchesOfGoneClients();
         next = aaNow() + interval;
     }
