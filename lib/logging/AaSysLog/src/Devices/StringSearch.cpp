@@ -53,6 +53,8 @@ bool StringSearch::isNew(const std::string& line) const
 
 EWriteResult StringSearch::write(const char* data, u32 length)
 {
+    if (aaNow(CLOCK_REALTIME) / 1000 < createdUs_)
+        createdUs_ = 0; // the clock was set back: new lines would look old
     if (isQuiet() || !aaSysComKeepsUp(clientAddress_))
         return EWriteResult_Ok;
     SyslogLines lines(data, length);
