@@ -4,12 +4,12 @@ import collections, concurrent.futures, os, random, re, select, signal, socket, 
 from support.bulk import end_daemon, start_daemon
 from support.logs import STARTUP, Since, log
 from support.ids import *
-from support.node import OTHER_ORDER, Application, await_output, run, text, wait_for
+from support.node import OTHER_ORDER, PATIENCE, Application, await_output, run, text, wait_for
 from support.shell import ask
 
 CONTROLS_SET, CONTROLS_GET = str(AASYSLOG_CONTROLS_SET_REQ_MSG), str(AASYSLOG_CONTROLS_GET_REQ_MSG)
 FREEZE, UNFREEZE = AASYSLOG_RUNTIME_FREEZE_REQ_MSG, AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG
-CONSOLE, UDP, CONSUMER_RATE = 4, 2, "0x100A4"
+DEFAULT, UDP, CONSOLE, CONSUMER_RATE = 1, 2, 4, "0x100A4"
 LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{6}Z> [0-9A-F]+ (.*)\r\n$", re.S)
 
 
@@ -290,6 +290,37 @@ class OtherNodes(unittest.TestCase):
             self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", since.read())), name)
         subprocess.run([f"{other}/enter", "printing", *set_output(CONSOLE, bytes(4), 0, 0)], check=True,
                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+
+    def test_a_program_chooses_the_output_while_the_node_starts(self):
+        """Without its master, the other node holds its lines back. R&D parameters that it then gets count more."""
+        other, master = f"{os.environ['QOX_NODE']}/../node2", int(os.environ["QOX_CE_PID"])
+        receiver = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self.addCleanup(receiver.close)
+        receiver.bind(("10.0.0.1", 0))
+        receiver.settimeout(60 * PATIENCE)
+        port = receiver.getsockname()[1]
+
+        def await_line(text):
+            while text.encode() not in receiver.recv(65536):
+                pass
+
+        self.addCleanup(controls, 1, CONSOLE)
+        self.addCleanup(ask, f"rad -mw 0x10041 {CONSOLE}")
+        self.addCleanup(os.kill, master, signal.SIGCONT)
+        for mode, parameters in (UDP, {}), (CONSOLE, {0x10042: 0x0A000001, 0x10043: port, 0x10041: UDP}):
+            for key, value in parameters.items():
+                ask(f"rad -mw {key:#x} {value}")
+            end_daemon(2, signal.SIGTERM)
+            os.kill(master, signal.SIGSTOP)
+            start_daemon(2)
+            payload = struct.pack(f"{OTHER_ORDER}III4sII", 1, 1, mode, bytes([10, 0, 0, 1]), port, 0)
+            subprocess.run([f"{other}/enter", "printing", "send", CONTROLS_SET, payload.hex(), "print", "4", f"early {mode}"],
+                           check=True, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+            os.kill(master, signal.SIGCONT)
+            await_line(f"early {mode}")
+        self.assertEqual(0, controls(1, DEFAULT))  # without a target, so that the configured one stays
+        client.do("print", 4, "by default")
+        await_line("by default")
 
     def test_two_nodes_that_send_each_other_their_lines(self):
         other, since = f"{os.environ['QOX_NODE']}/../node2", Since(STARTUP)

@@ -67,8 +67,10 @@ void OutputDeviceManager::updateOutputMode(const SAaSysLogCtrlParams* settings)
     Config to = candidate();
     if (settings) {
         to.outputMode = settings->outputMode;
-        memcpy(to.udpAddress, settings->udpAddress, sizeof to.udpAddress);
-        to.udpPort = settings->udpPort;
+        if (settings->udpPort != 0) { // otherwise, the configured target stays
+            memcpy(to.udpAddress, settings->udpAddress, sizeof to.udpAddress);
+            to.udpPort = settings->udpPort;
+        }
         to.sicAddress = settings->sicAddress;
     }
     if (change(to))

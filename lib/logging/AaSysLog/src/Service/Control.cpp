@@ -170,8 +170,11 @@ void handleControlsSet(CSyslogService& service, AaMessage& request)
     selfPrint(Dbg, "%s():AASYSLOG_CONTROLS_SET_REQ_MSG", "CSyslogService_HandleControlsSetReqMsg");
     auto settings = request.as<SAaSysLogCtrlParams>();
     const bool isOk = isControlParametersOk(settings);
-    if (isOk)
+    if (isOk) {
         apply(service, settings);
+        const bool isFromClient = AaSysComSicadGetCpid(request.sender()) != AASYSLOG_CPID;
+        service.clientSettings = isFromClient ? std::optional(settings) : std::nullopt;
+    }
     request
         .replyWith(AASYSLOG_CONTROLS_SET_RESP_MSG,
                    SAaSysLogCtrlResp{isOk ? 0u : 2u, aaSyslogSettings(service)})

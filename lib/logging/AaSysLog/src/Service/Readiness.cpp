@@ -26,6 +26,13 @@ void cancelDeviceReadyTimer(CSyslogService& service)
     service.deviceReadyTimer = 0;
 }
 
+// Keeps a client's settings, unless changed R&D parameters are about to replace them.
+void updateOutput(const CSyslogService& service)
+{
+    const bool isKept = service.clientSettings && service.radWaitTimer == 0;
+    outputDeviceManager().updateOutputMode(isKept ? &*service.clientSettings : nullptr);
+}
+
 void startDevicesTimer(CSyslogService& service)
 {
     constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
@@ -132,7 +139,7 @@ void handleDeviceReady(CSyslogService& service, AaMessage& request)
         CSyslogService_PrintConfigurationAndDomains();
     }
     if (Manager::informOutputReady(device) == 0) {
-        outputDeviceManager().updateOutputMode();
+        updateOutput(service);
         cancelDeviceReadyTimer(service);
     }
     if (device == SYSLOG_MASTERNID_SET)
@@ -150,7 +157,7 @@ void handleDeviceReadyTimeout(CSyslogService& service, AaMessage&)
     selfPrint(Wrn, "%s(): DEVICE_READY_TIMEOUT_MSG", name);
     cancelDeviceReadyTimer(service);
     Manager::forceOutputActivation();
-    outputDeviceManager().updateOutputMode();
+    updateOutput(service);
     if (AaConfigTagIsSet(aaTagNetStackIpOnline))
         return;
     selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE is not set. Set IP statck online", name);
