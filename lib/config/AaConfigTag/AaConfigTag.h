@@ -42,7 +42,8 @@ AA_API EAaConfigRet AaConfigTagGetDefault(const char* name, void** value, u32* l
 AA_API u32 AaConfigTagIsSet(const char* name);
 
 /* The observer is called at once if the tag has a value, and then for every set. A one-shot observer is
-   called only once. An observer may unregister itself and delete its tag. */
+   called only once. An observer may unregister itself and delete its tag. Deleting a tag also removes its
+   observers, and deleting a public tag those of all processes. */
 AA_API EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer);
 AA_API EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver observer);
 AA_API EAaConfigRet AaConfigTagUnregister(const char* name, TAaConfigTagObserver observer);
@@ -55,7 +56,8 @@ AA_API EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u3
 AA_API EAaConfigRet AaConfigTagPublicDelete(const char* name);
 
 /* Persistent tags: public tags that are also stored in a file. Their texts must not contain '<'. Each call
-   waits for the disk. On a full disk it fails, but the tag has the new value until the node restarts. */
+   waits for the disk. On a full disk it fails, but the tag has the new value until the node restarts. If two
+   values are set at the same moment, the tag may have one and the file the other. */
 AA_API EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value);

@@ -105,11 +105,11 @@ AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
 AA_API u32 AaProMsgQueueCheck(void);
 
 /* Supervision of the calling EU. It must ping at least once per interval (microseconds, at least 2 s) and
-   unregister before it ends; otherwise it is treated as hanging. An EU that misses two intervals is reported,
-   and its process ends with SIGABRT and is not restarted. If the EU was critical, the station then reboots;
-   otherwise the node is marked as unhealthy. When an application stops by itself or with the node, all its
-   EUs are unregistered. When a signal ends the application alone, its critical EUs are not. Results: 0 done,
-   1 failed, 2 interval 0. */
+   unregister before it ends. An EU that misses two intervals is reported, and its process ends with SIGABRT
+   and is not restarted; but if only the EU has ended, its process goes on. In both cases, the station then
+   reboots if the EU was critical; otherwise the node is marked as unhealthy. When an application stops by
+   itself or with the node, all its EUs are unregistered. When a signal ends the application alone, its
+   critical EUs are not. Results: 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);
@@ -124,7 +124,7 @@ AA_API u32 AaProCeShutdownInProgressGet(void);
 /* Runs a command through bash (Raw: runs a program directly), logs its output and waits for its end. Returns
    0 if it exited, 1 if it was not started or was killed, 2 if it was not found or not executable, 6 if it
    crashed. status is the raw wait status. As with system(), the result can be 1 although the command has run,
-   if the process ignores SIGCHLD or waits for any child. If the caller crashes, the command runs on. */
+   if the process ignores SIGCHLD or waits for any child. If the caller ends, the command runs on. */
 #define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* when it ends, the node is marked as unhealthy */
 #define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* when it ends, the board reboots */
 AA_API u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status);
