@@ -33,6 +33,9 @@ class Examples(unittest.TestCase):
         self.assertEqual("2 requests\r\n", ask("counter@counter"))
         self.assertEqual({"counter.txt": b"2 requests\n"}, snapshot("counter.txt"))
         self.assertTrue(wait_for(lambda: "DBG/DEMO/Counter, request 2" in log()))
+        # A program that sees no other process leaves their addresses alone. The other node has no counter.
+        output("unshare", "--pid", "--fork", "--mount-proc", "client", "0x1021")
+        self.assertEqual("3 requests\n", output("client"))
 
     def test_the_pool_adds_up_every_job(self):
         self.assertEqual([f"sum {n}000000" for n in range(1, 10)], sorted(output("pool").splitlines()))

@@ -60,6 +60,26 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree)
     EXPECT_NE(AaSysComEuUserRegister(0), dynamic) << "an answer to the killed process may still come";
 }
 
+AA_CHILD(findsFree)
+{
+    SysComNode::attach();
+    return AaSysComUserQueryEuid(u16(std::stoul(args[0]))) != 0;
+}
+
+TEST_F(Registry, AStartingApplicationFreesTheCpidsOfKilledProcesses)
+{
+    TestProcess one("ownCpids"), other("ownCpids");
+    const auto killed = [](TestProcess& child) {
+        const std::string cpid = child.readLine();
+        child.kill(SIGKILL);
+        child.wait();
+        return cpid;
+    };
+    const u16 first = u16(std::stoul(killed(one)));
+    ASSERT_TRUE(waitFor([=] { return !AaSysComUserQueryEuid(first); })); // the daemon now waits for a second
+    EXPECT_EQ(TestProcess("findsFree", {killed(other)}).wait(), 0);
+}
+
 TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)
 {
     const u16 cpid = AaSysComEuUserRegister(0);

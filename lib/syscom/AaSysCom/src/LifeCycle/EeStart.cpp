@@ -1,6 +1,6 @@
 #include "AaConfigTag.h"
 #include "AaReport.h"
-#include "AaSysComInternal.h"
+#include "AaSysComClient.h"
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
@@ -18,6 +18,9 @@ void AaSysComInitEe()
     AaSysComInitLargeMsgsEE();
     AaSysComEventListenersInit();
     AaSysComStatsEnable();
+    // In another PID namespace, all processes of the node would seem to have ended, also the daemon.
+    if (!AaSysComClient(aaSysComAddress(AASYSCOM_CONTROL_CPID, AASYSCOM_NODE_LOCAL)).isGone())
+        aaSysComFreeDeadCpids();
     AaSysComSetAvailableTags();
 
     u32 sendInEuContext = 1;
