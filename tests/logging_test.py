@@ -307,17 +307,17 @@ class OtherNodes(unittest.TestCase):
         self.addCleanup(controls, 1, CONSOLE)
         self.addCleanup(ask, f"rad -mw 0x10041 {CONSOLE}")
         self.addCleanup(os.kill, master, signal.SIGCONT)
-        for mode, parameters in (UDP, {}), (CONSOLE, {0x10042: 0x0A000001, 0x10043: port, 0x10041: UDP}):
+        for asked, parameters in (port, {}), (9, {0x10042: 0x0A000001, 0x10043: port, 0x10041: UDP}):
             for key, value in parameters.items():
                 ask(f"rad -mw {key:#x} {value}")
             end_daemon(2, signal.SIGTERM)
             os.kill(master, signal.SIGSTOP)
             start_daemon(2)
-            payload = struct.pack(f"{OTHER_ORDER}III4sII", 1, 1, mode, bytes([10, 0, 0, 1]), port, 0)
-            subprocess.run([f"{other}/enter", "printing", "send", CONTROLS_SET, payload.hex(), "print", "4", f"early {mode}"],
+            payload = struct.pack(f"{OTHER_ORDER}III4sII", 1, 1, UDP, bytes([10, 0, 0, 1]), asked, 0)
+            subprocess.run([f"{other}/enter", "printing", "send", CONTROLS_SET, payload.hex(), "print", "4", f"early {asked}"],
                            check=True, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
             os.kill(master, signal.SIGCONT)
-            await_line(f"early {mode}")
+            await_line(f"early {asked}")
         self.assertEqual(0, controls(1, DEFAULT))  # without a target, so that the configured one stays
         client.do("print", 4, "by default")
         await_line("by default")

@@ -173,7 +173,8 @@ void handleControlsSet(CSyslogService& service, AaMessage& request)
     if (isOk) {
         apply(service, settings);
         const bool isFromClient = AaSysComSicadGetCpid(request.sender()) != AASYSLOG_CPID;
-        service.clientSettings = isFromClient ? std::optional(settings) : std::nullopt;
+        const bool hasTarget = settings.outputMode == outputUdp || settings.outputMode == outputSic;
+        service.clientTarget = isFromClient && hasTarget ? std::optional(settings) : std::nullopt;
     }
     request
         .replyWith(AASYSLOG_CONTROLS_SET_RESP_MSG,

@@ -26,11 +26,11 @@ void cancelDeviceReadyTimer(CSyslogService& service)
     service.deviceReadyTimer = 0;
 }
 
-// Keeps a client's settings, unless changed R&D parameters are about to replace them.
+// Keeps a client's target, unless changed R&D parameters are about to replace it.
 void updateOutput(const CSyslogService& service)
 {
-    const bool isKept = service.clientSettings && service.radWaitTimer == 0;
-    outputDeviceManager().updateOutputMode(isKept ? &*service.clientSettings : nullptr);
+    const bool isKept = service.clientTarget && service.radWaitTimer == 0;
+    outputDeviceManager().updateOutputMode(isKept ? &*service.clientTarget : nullptr);
 }
 
 void startDevicesTimer(CSyslogService& service)

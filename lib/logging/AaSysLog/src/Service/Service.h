@@ -21,7 +21,7 @@ struct CSyslogService {
     u32 configReadyTimer = 0;
     u32 radWaitTimer = 0;
     std::optional<SAaSysLogCtrlParams> wantedSettings; // replace the R&D parameters when radWaitTimer ends
-    std::optional<SAaSysLogCtrlParams> clientSettings; // the last accepted ones, if a client sent them
+    std::optional<SAaSysLogCtrlParams> clientTarget;   // the last settings, if a client chose their target
     u32 freezeTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
     u32 devicesToWait = 0;          // SYSLOG_DEVICE_ID_FILE: awaited, SYSLOG_DEVICES_OK: all ready
