@@ -50,15 +50,16 @@ typedef struct SAaConfigSvcReverseLookupResult {
    server is known, and the daemon may start its applications before that.
    EAaConfigRet_InvalidParameter: an argument is wrong, or the service is already registered. The services of
    an ended process are withdrawn after about a second, or at once if another process of its node registers
-   them.
+   them. During the first three seconds of a process, this call waits while another process of the node offers
+   the service: it may be the program's former instance, which is still ending.
+
    A successful registration is no lock. Several processes may register a service at the same moment, and a
    process that has just started may not know yet that another node offers it. All lookups then find the same
    process, perhaps the new one, and when it is gone, the next. If only one may be active, each should
-   subscribe to the service and stand by when it is notified of another address.
-   sicad may be on another node if that has a message broker. Otherwise, the service is lost when any node
-   comes or goes.
-   During the first three seconds of a process, this call waits while another process of the node offers the
-   service: it may be the program's former instance, which is still ending. */
+   subscribe to the service, and be active only while the last notification contains its own address.
+
+   sicad may be on another node if a message broker (AaSysMb.h) runs there. Otherwise, the service is lost
+   when any node comes or goes. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 /* If this process does not offer the service, the call withdraws another process's offer. So don't use it

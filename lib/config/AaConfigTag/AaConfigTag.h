@@ -43,7 +43,7 @@ AA_API u32 AaConfigTagIsSet(const char* name);
 
 /* The observer is called at once if the tag has a value, and then for every set. A one-shot observer is
    called only once. An observer may unregister itself and delete its tag. Deleting a tag also removes its
-   observers, and deleting a public tag those of all processes. */
+   observers; if the tag is public, in all processes. */
 AA_API EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer);
 AA_API EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver observer);
 AA_API EAaConfigRet AaConfigTagUnregister(const char* name, TAaConfigTagObserver observer);

@@ -1,6 +1,6 @@
 /* Tar archives of files on volumes. The system's tar program makes and unpacks them. Each call waits for the
    end of this program and returns 0, or -1. After a failure, the files that were already written stay.
-   Call AaFileSyncAll afterwards if the files must survive a power loss. */
+   Call AaFileSyncAll (AaFile.h) afterwards if the files must survive a power loss. */
 #ifndef AA_FILE_TAR_H
 #define AA_FILE_TAR_H
 

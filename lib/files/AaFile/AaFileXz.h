@@ -1,5 +1,6 @@
 /* Reads and writes xz files on volumes. The mode is "r" or "w", with or without "b". Only one thread at a
-   time may use a stream. A truncated file is read up to the cut without an error; only the log reports it. */
+   time may use a stream. A truncated file is read or decompressed up to the cut without an error; only the
+   log reports it. */
 #ifndef AA_FILE_XZ_H
 #define AA_FILE_XZ_H
 

@@ -105,11 +105,11 @@ AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
 AA_API u32 AaProMsgQueueCheck(void);
 
 /* Supervision of the calling EU. It must ping at least once per interval (microseconds, at least 2 s) and
-   unregister before it ends. An EU that misses two intervals is reported, and its process ends with SIGABRT
-   and is not restarted; but if only the EU has ended, its process goes on. In both cases, the station then
-   reboots if the EU was critical; otherwise the node is marked as unhealthy. When an application stops by
-   itself or with the node, all its EUs are unregistered. When a signal ends the application alone, its
-   critical EUs are not. Results: 0 done, 1 failed, 2 interval 0. */
+   unregister before it ends. An EU that misses two intervals is reported. If it hangs, its process ends with
+   SIGABRT and is not restarted; if only the EU has ended, its process goes on. If the EU was critical, the
+   station then reboots; otherwise the node is marked as unhealthy. When an application stops by itself or
+   with the node, all its EUs are unregistered. When a signal ends the application alone, its critical EUs are
+   not. Results: 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);

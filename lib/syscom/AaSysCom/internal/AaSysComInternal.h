@@ -248,5 +248,5 @@ u32 AaSysComControlHandleEchoRouteReq(void** message);
 
 // Frees the CPIDs of threads that have ended, and then their messages. Returns the number of CPIDs. The CE
 // calls this once a second, because killed processes cannot, and a new thread may get the same id. An
-// application calls it at its start, because the killed ones may have left no CPID free.
+// application calls this at its start, because killed processes may still hold all CPIDs.
 u32 aaSysComFreeDeadCpids();
