@@ -328,8 +328,13 @@ u32 aaSysComFreeDeadCpids()
         }
         // A mark with another EU id is from a registration that is not complete, perhaps of a killed process.
         const bool alive = mark.euId != euId ? lastStart != 0 : aaSameStart(lastStart, mark.startTime, 32);
-        if (alive || !release(info, cpids, TAaSysComCpid(cpid), euId))
+        if (alive)
             continue;
+        {
+            const AaSysComRegistryLock lock;
+            if (!release(info, cpids, TAaSysComCpid(cpid), euId))
+                continue;
+        }
         userPrint.wrn("%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId, cpid);
         ++freed;
     }
