@@ -1,6 +1,7 @@
 #include "AaConfigTag.h"
+#include "AaRTOSApi.h"
 #include "AaReport.h"
-#include "AaSysComClient.h"
+#include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
@@ -18,8 +19,12 @@ void AaSysComInitEe()
     AaSysComInitLargeMsgsEE();
     AaSysComEventListenersInit();
     AaSysComStatsEnable();
-    // In another PID namespace, all processes of the node would seem to have ended, also the daemon.
-    if (!AaSysComClient(aaSysComAddress(AASYSCOM_CONTROL_CPID, AASYSCOM_NODE_LOCAL)).isGone())
+    // In another PID namespace, all processes of the node may seem to have ended, also the daemon. Without
+    // /proc, start times are unknown, and another thread may have the id of the daemon's control thread.
+    const AaSysComOwnerMark daemon = aaSysComShared.owners.load()[AASYSCOM_CONTROL_CPID];
+    const u64 start = aaThreadStartTime(daemon.euId);
+    if (start == AaStartUnknown ? AaRtos::surelyRuns(daemon.euId, daemon.startTime)
+                                : aaSameStart(start, daemon.startTime, 32))
         aaSysComFreeDeadCpids();
     AaSysComSetAvailableTags();
 
