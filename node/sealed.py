@@ -390,6 +390,7 @@ def main(words):
         count, words = "".join(words[1:2]), words[2:]
         if count not in map(str, range(1, MOST_NODES + 1)):
             return refuse(f"-n takes a number from 1 to {MOST_NODES}", 2)
+    os.environ.pop("QOX_APART", None)  # inherited inside a node of --apart
     if words[:1] == ["--apart"]:
         os.environ["QOX_APART"], words = "1", words[1:]
     if words[:1] in (["-h"], ["--help"]):
