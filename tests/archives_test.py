@@ -342,7 +342,8 @@ class Tar(FileTest):
     def test_no_link_leads_a_member_out(self):
         unpack = functools.partial(self.unpack, "/ffs/in")
         link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
-        far = "/".join(["d" * 200] * 20 + ["l" * 60])  # too long for a path once the folder's path is added
+        # Below /ffs/in, the path of this link is too long, but that of its folder is not.
+        far = os.path.join((("d" * 200 + "/") * 20)[:4060 - len(str(native("/ffs/in")))], "l" * 60)
         put("/ffs/out/secret")
         native("/ffs/in").mkdir()
         self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))

@@ -1,5 +1,5 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import os, select, socket, struct, subprocess
+import os, select, signal, socket, struct, subprocess
 
 from support.ids import *
 from support.node import OTHER_ORDER, log, run, text, wait_for
@@ -72,9 +72,9 @@ class Local(FtpCase):
     def test_a_silent_server_does_not_block_a_close(self):
         session = self.open()
         servers = subprocess.check_output(["pgrep", "vsftpd"], text=True).split()
-        # Errors are ignored, because some of the servers may have ended.
-        self.addCleanup(subprocess.run, ["kill", "-CONT", *servers], stderr=subprocess.DEVNULL)
-        subprocess.run(["kill", "-STOP", *servers], stderr=subprocess.DEVNULL)
+        # Errors are ignored, because some of the servers may have ended. In Turkish, kill does not know "CONT".
+        self.addCleanup(subprocess.run, ["kill", f"-{signal.SIGCONT:d}", *servers], stderr=subprocess.DEVNULL)
+        subprocess.run(["kill", f"-{signal.SIGSTOP:d}", *servers], stderr=subprocess.DEVNULL)
         self.call.begin("ftpClose", session)
         self.assertTrue(select.select([self.call.process.stdout], [], [], 20)[0])
         self.assertEqual(0, self.call.result())

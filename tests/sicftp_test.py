@@ -145,13 +145,13 @@ class SicFtp(TransferCase):
             self.call.send(ALICE, OTHER << 16 | AAFILE_SICFTP_CPID, id, b"/ram/x", BIG)
         self.assertEqual(-4, self.ask(EXISTS, b"/ram/" + b"x" * 235)[0])
         there("/ram/many").mkdir()
-        for number in range(800):
-            there(f"/ram/many/{number:0100}").touch()
+        for number in range(1200):
+            there(f"/ram/many/{number:060}").touch()
         result, total, _, first, text = self.ask(LIST, record("/ram/many/", 0, 100000), words=4)
-        self.assertEqual((0, 800, first), (result, total, text.count(b"\n")))
-        self.assertEqual(-21, self.ask(LIST, record("/ram/many/", 801, 5))[0])
+        self.assertEqual((0, 1200, first), (result, total, text.count(b"\n")))
+        self.assertEqual(-21, self.ask(LIST, record("/ram/many/", 1201, 5))[0])
         self.assertEqual(-10, self.call("removeDir", OTHER, "/ram/many/"))
-        self.assertEqual((0, 800, first, 800 - first), self.ask(LIST, record("/ram/many/", first, 800), words=4)[:4])
+        self.assertEqual((0, 1200, first, 1200 - first), self.ask(LIST, record("/ram/many/", first, 1200), words=4)[:4])
         self.assertEqual(0, self.call("removeDir", OTHER, "/ram/many/"))
 
     def test_unfinished_transfers_are_bounded(self):
