@@ -231,15 +231,15 @@ void disownFormerProgram()
             slot.process = former;
 }
 
-// False proves nothing: the id of a process's first thread exists until the whole process has ended. The id of
-// another thread may already belong to a new one, but a thread that ends first removes its handle from the
-// slot.
+// False proves nothing: the id of a process's first thread exists until the whole process has ended. The id
+// of another thread may already belong to a new one, but the slot contains a thread's handle only until the
+// thread ends or is cancelled.
 bool surelyRuns(u32 euId, u32 startTime)
 {
     const Slot& slot = rtos_core->eus[rtos_get_rtos_id(euId)];
     const Holder holder(slot);
     return holder.threadId == euId && holder.threadStart == startTime && holder.eeId != euId &&
-           __atomic_load_n(&slot.thread, __ATOMIC_RELAXED) != 0 &&
+           __atomic_load_n(&slot.thread, __ATOMIC_RELAXED) > cancelled &&
            (tgkill(pid_t(holder.eeId), pid_t(euId), 0) == 0 || errno == EPERM);
 }
 

@@ -20,8 +20,6 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u64 cancelled = 1; // stored instead of a slot's pthread_t
-
 // When a thread ends without destroying its queue, this removes its pthread_t from the slot, because the
 // kernel lists a thread for a moment longer than its pthread_t is valid. During a stop, it also keeps the
 // thread's messages: otherwise, the next clean-up of another process frees them. A signal handler that calls
@@ -32,7 +30,8 @@ struct HandleInSlot {
         const u32 rtosId = thisThread.rtosId;
         if (rtosId == 0)
             return;
-        std::atomic_ref(rtos_core->eus[rtosId].thread) = 0;
+        u64 own = u64(pthread_self()); // a cancelled thread stays marked, so that a stop waits for its end
+        std::atomic_ref(rtos_core->eus[rtosId].thread).compare_exchange_strong(own, 0);
         const AaCancelGuard whole;
         while (beingCancelled == rtosId)
             usleep(100);

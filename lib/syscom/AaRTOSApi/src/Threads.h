@@ -25,6 +25,8 @@ public:
 // have one, so that none of them disappears meanwhile.
 extern std::mutex msgQueueCleanupLock;
 
+constexpr u64 cancelled = 1; // stored instead of a slot's pthread_t
+
 // Cancels the slot's thread, which belongs to this process, unless it was cancelled before or is about to
 // end, or it is joinable and alsoJoinable is false. Returns 0 or an errno.
 int cancelThread(u32 rtosId, bool alsoJoinable);
