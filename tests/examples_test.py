@@ -33,8 +33,10 @@ class Examples(unittest.TestCase):
         self.assertEqual("2 requests\r\n", ask("counter@counter"))
         self.assertEqual({"counter.txt": b"2 requests\n"}, snapshot("counter.txt"))
         self.assertTrue(wait_for(lambda: "DBG/DEMO/Counter, request 2" in log()))
-        # A program that sees no other process leaves their addresses alone. The other node has no counter.
-        output("unshare", "--pid", "--fork", "--mount-proc", "client", "0x1021")
+        # A program in another container, whose threads may have the ids of the node's threads, is refused.
+        refused = subprocess.run(["unshare", "--pid", "--fork", "--mount-proc", "client"], capture_output=True, text=True)
+        self.assertEqual((1, ""), (refused.returncode, refused.stdout))
+        self.assertIn("another container", refused.stderr)
         self.assertEqual("3 requests\n", output("client"))
 
     def test_the_pool_adds_up_every_job(self):

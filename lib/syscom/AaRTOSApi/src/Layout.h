@@ -147,7 +147,7 @@ static_assert(offsetof(Slot, callbacks) == 0xD0 && offsetof(Slot, callbackCount)
 struct ManagementBlock {
     pthread_mutex_t shmIpcMutex; // recursive
     u32 shmIpcMutexOwner;
-    u32 reserved;
+    u32 pidNamespace; // of the daemon; 0 if unknown
     Slot eus[slotCount];
     u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
     Word<i32> usage[slotCount];            // 0: open, -1: closed; changes under the slot's mutex

@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace AaRtos {
@@ -84,6 +85,25 @@ u32 readPidMax()
     if (value > maxPidMax)
         aaFail(aaCodeTransport, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");
     return value;
+}
+
+u32 pidNamespace()
+{
+    struct stat info{};
+    return stat("/proc/self/ns/pid", &info) == 0 ? u32(info.st_ino) : 0; // 0 without /proc
+}
+
+// Ends the process if its PID namespace is not the daemon's. The node identifies threads by their ids, and in
+// another namespace, the same ids belong to other threads.
+void requirePidNamespaceOfNode()
+{
+    const u32 own = pidNamespace(), node = rtos_core->pidNamespace;
+    if (own == node || own == 0 || node == 0)
+        return;
+    fprintf(stderr,
+            "%s: the node named %s runs in another container (PID namespace); start the program there\n",
+            program_invocation_short_name, AaGpuHelpersSharedObjectGetCeName());
+    exit(1);
 }
 
 // Creates and maps an object filled with zeros. Processes of an earlier run keep the one that they have
@@ -330,6 +350,7 @@ void RTOS_InitCe()
     rtos_tables = static_cast<SharedTables*>(createObject(tablesObject, sizeof(SharedTables)));
     AA_ASSERT(rtos_tables != 0);
     rtos_core->pidMax = readPidMax();
+    rtos_core->pidNamespace = pidNamespace();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
     rtosPidMapPtr = static_cast<u32*>(createObject(pidMapObject, rtos_core->pidMax * sizeof(u32)));
@@ -369,6 +390,7 @@ void RTOS_InitEe(const char* eeName)
     }
     aaMapSharedObject(rtos_core, managementObject);
     AA_ASSERT(rtos_core != 0);
+    requirePidNamespaceOfNode();
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
               static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);

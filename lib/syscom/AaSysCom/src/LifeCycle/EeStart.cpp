@@ -19,12 +19,9 @@ void AaSysComInitEe()
     AaSysComInitLargeMsgsEE();
     AaSysComEventListenersInit();
     AaSysComStatsEnable();
-    // In another PID namespace, all processes of the node may seem to have ended, also the daemon. Without
-    // /proc, start times are unknown, and another thread may have the id of the daemon's control thread.
+    // Without /proc, this may be another PID namespace, where all processes of the node seem to have ended.
     const AaSysComOwnerMark daemon = aaSysComShared.owners.load()[AASYSCOM_CONTROL_CPID];
-    const u64 start = aaThreadStartTime(daemon.euId);
-    if (start == AaStartUnknown ? AaRtos::surelyRuns(daemon.euId, daemon.startTime)
-                                : aaSameStart(start, daemon.startTime, 32))
+    if (AaRtos::surelyRuns(daemon.euId, daemon.startTime))
         aaSysComFreeDeadCpids();
     AaSysComSetAvailableTags();
 
