@@ -34,7 +34,8 @@ class Examples(unittest.TestCase):
         self.assertEqual({"counter.txt": b"2 requests\n"}, snapshot("counter.txt"))
         self.assertTrue(wait_for(lambda: "DBG/DEMO/Counter, request 2" in log()))
         # A program in another container, whose threads may have the ids of the node's threads, is refused.
-        refused = subprocess.run(["unshare", "--pid", "--fork", "--mount-proc", "client"], capture_output=True, text=True)
+        refused = subprocess.run(["unshare", "--pid", "--fork", "--kill-child", "--mount-proc", "client"],
+                                 capture_output=True, text=True, timeout=60 * PATIENCE)
         self.assertEqual((1, ""), (refused.returncode, refused.stdout))
         self.assertIn("another container", refused.stderr)
         self.assertEqual("3 requests\n", output("client"))
